@@ -31,6 +31,11 @@ const STATES = {
     record: { key: 'c', file: 'c', kind: 'call', in_progress: true, utterances: [], names: [] },
     act: emit(['call:started', {}], ['call:line', { side: 'me', text: 'Алло', at: 3, end: 4 }], ['call:line', { side: 'them', text: 'Да', at: 50, end: 53 }]),
     text: '25%' },
+  'a call that was stopped, beside the next one': {
+    record: { key: 'c', file: 'c', kind: 'call', in_progress: true, utterances: [], names: [] },
+    act: emit(['call:started', {}], ['call:stopping', {}], ['call:started', {}],
+      ['history:added', { key: 'd', file: 'd', kind: 'call', in_progress: true, created_at: 4e9, utterances: [], names: [] }]),
+    text: 'Собираем расшифровку.' },
   'a recording that waits for its text': { record: { kind: 'call', text_pending: true, utterances: [], names: [] },
     act: (page) => page.getByRole('button', { name: 'Расшифровать', exact: true }).click(), text: 'Расшифровки ещё нет' },
   'a call with gaps': { record: { kind: 'call', text_pending: true }, text: 'Часть не распозналась' },

@@ -39,6 +39,25 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
 }));
 
+test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  await segments(page);
+  await words(page, 1).click();
+  await page.keyboard.press('End');
+  const clicked = page.evaluate(() => new Promise((done) => {
+    addEventListener('pointerdown', ({ timeStamp }) => done(performance.timeOrigin + timeStamp), { once: true });
+  }));
+  await words(page, 4).click();
+  const timestamp = (await clicked - 50) / 1000;
+  await page.keyboard.press('Home');
+  const keys = await page.context().newCDPSession(page);
+  // The web view tells of a key that had to wait after the click, but with the time when it was pressed.
+  for (const text of ['o', 'h']) await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text, timestamp });
+  await page.keyboard.press('A');
+  const { utterances: written } = await lastWrite(page);
+  const texts = utterances(5).map(({ text }) => text);
+  assert.deepEqual([written[1].text, written[4].text], [`${texts[1]}oh`, `A${texts[4]}`]);
+}));
+
 test('the text is copied as the button copies it, however much is selected', () => withRecord({}, async (page) => {
   const copied = async () => {
     await page.evaluate(() => document.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
@@ -104,6 +123,11 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.type(' ');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша вторая смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  // Of a double click, the first one leads there and the second one selects the word that was meant.
+  await page.mouse.dblclick(...await at('вторая'));
+  await page.keyboard.type('третья');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша третья смена?');
+  await page.getByRole('button', { name: 'Сплошной' }).click();
   // A text behind a question or another screen is left alone.
   await page.evaluate(() => {
     app.askConfirm({ title: 'Удалить?' });
@@ -147,6 +171,15 @@ test('a text is followed while it is written, and then read from its beginning',
   await page.locator('.ln > span').last().click();
   assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
   await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  assert.equal(await place(), 0);
+
+  // Also when it was finished behind another screen.
+  await tell('job:mode', { mode: 'transcribe' });
+  await tell('job:words', { words: utterances(60, 6.6).map(({ text, start }) => ({ text, start })) });
+  assert.ok(await place() > 300);
+  await page.evaluate(() => { app.goHome(); return app.stateApplied(); });
+  await tell('job:speakers', { utterances: utterances(60, 6.6), names: NAMES });
+  await page.evaluate(() => { app.openHistoryJob(app.state.activeJobId)(); return app.stateApplied(); });
   assert.equal(await place(), 0);
 
   // Who has scrolled away reads on where he is.

@@ -51,11 +51,18 @@ test('every screen fits every width', async () => {
   }
 });
 
-test('narrow layouts come with large text, too: the web view zooms no pixels of these rules', async () => {
+async function rulesLike(pattern) {
   const ui = new URL('../../ui/', import.meta.url);
   const sheets = (await readdir(ui)).filter((file) => file.endsWith('.css'));
-  const rules = (await Promise.all(sheets.map((file) => readFile(new URL(file, ui), 'utf8')))).join('').match(/@container[^{]+/g);
-  assert.deepEqual(rules.filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
+  return (await Promise.all(sheets.map((file) => readFile(new URL(file, ui), 'utf8')))).join('').match(pattern);
+}
+
+test('narrow layouts come with large text, too: the web view zooms no pixels of these rules', async () => {
+  assert.deepEqual((await rulesLike(/@container[^{]+/g)).filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
+});
+
+test('a text that is cut after some lines is seen to change: with hidden overflow the web view leaves the old one', async () => {
+  assert.deepEqual((await rulesLike(/[^{}]+\{[^}]*box-orient[^}]*\}/g)).filter((rule) => !rule.includes('overflow: clip;')), []);
 });
 
 test('at 200 % a click reaches the sections in the title bar, and what has the focus isn\'t faded out', async (t) => {

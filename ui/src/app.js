@@ -24,6 +24,7 @@ import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
 import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
+import { keepKeysInOrder } from './late-keys.js';
 import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
@@ -127,6 +128,7 @@ class App extends Component {
     setTimecodeHandler(this.seekToSeconds, () => this.activeJob()?.durationSec);
     this.watchPlayer();
     readNewsOut();
+    keepKeysInOrder();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }

@@ -1,6 +1,6 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
 import { MAX_SPEAKERS } from './app/speakers.js';
-import { isRunning, recordKey, waitsForModels } from './backend/rows.js';
+import { isFinishing, isRunning, recordKey, waitsForModels } from './backend/rows.js';
 import { basename, capFirst, clockLabel, fmtDuration, fmtTime, homePath, plural, sentence } from './format.js';
 import { activeModelShortLabel, shortModelLabel, speechModelOptions } from './speech-models.js';
 import { jobAiVals } from './vals-job-ai.js';
@@ -83,12 +83,13 @@ function situation(job) {
 
 // ---- header ----------------------------------------------------------------------------------
 
-const recordingWords = ({ callsPaused }) => (callsPaused ? 'Запись на паузе' : 'Идёт запись');
+const recordingWords = (state, job) => (isFinishing(state, job) ? 'Запись остановлена'
+  : state.callsPaused ? 'Запись на паузе' : 'Идёт запись');
 const RUNNING_FACT = { download: 'Идёт скачивание', compress: 'Идёт сжатие' };
 
 function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable }) {
   const length = fmtDuration(job.durationSec, job.audioDuration);
-  if (live) return [recordingWords(app.state), job.callApp];
+  if (live) return [recordingWords(app.state, job), job.callApp];
   if (failed && !hasText) return [isLink(job) ? 'Ссылка' : 'Файл', isLink(job) ? 'Не скачалось' : 'Не обработано'];
   if (busy && !editable) {
     const state = { queued: 'В очереди', cancelling: 'Отмена…' }[job.status]
@@ -161,10 +162,13 @@ function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, e
 }
 
 function workVals(app, job, kind, v) {
+  if (isFinishing(app.state, job)) {
+    return { pct: 0, title: recordingWords(app.state, job), note: 'Собираем расшифровку. Имена появятся вместе с ней.' };
+  }
   if (kind.live) {
     return {
       recording: true,
-      title: `${recordingWords(app.state)} · ${v.callsHeaderTime}`,
+      title: `${recordingWords(app.state, job)} · ${v.callsHeaderTime}`,
       note: 'Черновик. Имена появятся после звонка.',
       onStop: app.stopCallRecording,
     };

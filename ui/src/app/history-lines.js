@@ -1,5 +1,5 @@
 // What a line of the record list shows, and its menu.
-import { isRunning, waitsForModels } from '../backend/rows.js';
+import { isFinishing, isRunning, waitsForModels } from '../backend/rows.js';
 import { basename, fmtShortDate, fmtTime, joined, mmss0, plural } from '../format.js';
 import { programLook } from '../styles.js';
 
@@ -37,12 +37,14 @@ export const historyLines = {
   historyRowVM(row) {
     if (row.kind === 'dictation') return this.dictationRowVM(row);
     const isCall = row.kind === 'call';
-    const isRecording = isCall && row.status === 'recording';
+    const finishes = isFinishing(this.state, row);
+    const isRecording = isCall && row.status === 'recording' && !finishes;
     const isError = row.status === 'error';
     const isProcessing = isRunning(row);
     const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
     const { phase, pct } = jobPhase(row);
     const status = [
+      [finishes, () => 'Собираю текст…'],
       [isRecording, () => `${this.state.callsPaused ? 'Пауза' : 'Запись'} · ${mmss0(this.state.callsElapsed)}`],
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
@@ -68,6 +70,7 @@ export const historyLines = {
       isQueued: row.status === 'queued',
       isError,
       isRecording,
+      finishes,
       isTextPending: !!row.textPending,
       isInterrupted: !!row.interrupted,
       isVideoPending,
@@ -79,6 +82,7 @@ export const historyLines = {
   },
 
   callModeLabel(row) {
+    if (isFinishing(this.state, row)) return joined('Запись остановлена', row.callApp);
     if (row.status === 'recording') return joined(this.state.callsPaused ? 'Запись на паузе' : 'Идёт запись', row.callApp);
     const [, folder] = /^нет папки «(.+)»$/.exec(row.videoError) || [];
     if (row.videoTrouble === 'waits') {

@@ -183,6 +183,7 @@ export const reading = {
   },
 
   followRecognition(row) {
+    if (this.state.screen !== 'job') return;  // a hidden text can't be scrolled
     if (row.status === 'processing' && this._lastStreamStatus !== 'processing') this.startFollowing();
     this._lastStreamStatus = row.status;
     const lines = row.transcript;

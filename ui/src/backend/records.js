@@ -226,10 +226,11 @@ export const recordMethods = {
     };
   },
   rediarize(row) {
+    // What was said into one microphone is heard anew; of a file the words were kept, or got lost.
+    const why = row.kind === 'call' ? 'Чтобы различить голоса, запись распознаётся заново'
+      : 'Данные распознавания не сохранились — запускаю полную переобработку';
     return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
-      done: (fullRun) => this.app.addToast(fullRun
-        ? 'Данные распознавания не сохранились — запускаю полную переобработку'
-        : 'Переопределяю спикеров…'),
+      done: (fullRun) => this.app.addToast(fullRun ? why : 'Переопределяю спикеров…'),
     });
   },
   async regenerateWithModel(row, repo) {

@@ -33,6 +33,10 @@ export function matchesJobKey(row, key) {
 
 export const isRunning = (row) => RUNNING.has(row.status);
 
+/** A recording that was stopped and isn't complete yet. The next one may run already. */
+export const isFinishing = ({ callsRecording, jobs }, row) => row.status === 'recording'
+  && (!callsRecording || jobs.some((other) => other.status === 'recording' && other.createdAt > row.createdAt));
+
 /** It failed because a model couldn't be fetched, and starts by itself when one has come. */
 export const waitsForModels = (row) => row.status === 'error' && row.errorCode === 'components';
 

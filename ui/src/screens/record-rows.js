@@ -19,7 +19,7 @@ function rowMark(row) {
 const timeOrBin = (row, label = row.dateLabel, tone = '') => html`<span class=${`st swap ${tone}`}><i>${label}</i>${
   iconButton('Удалить', 'i-trash', row.onIconClick, { of: row.name })}</span>`;
 
-const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'],
+const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'], ['finishes', 'live'],
   ['isVideoPending', 'live'], ['isTextPending', ''], ['isInterrupted', 'warn']];
 
 function rowStatus(row) {
@@ -29,6 +29,7 @@ function rowStatus(row) {
 
 function rowAction(row, renderMenu) {
   if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, { cls: 'rec', of: row.name });
+  if (row.finishes) return null;
   if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick, { of: row.name });
   return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '', of: row.name });
 }

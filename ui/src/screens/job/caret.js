@@ -25,6 +25,14 @@ export function putCaretAt(element, offset) {
   }
 }
 
+/** As a double click does it. */
+export function selectWordAtCaret() {
+  const selection = window.getSelection();
+  selection.modify('move', 'forward', 'character');  // before a word's first letter one stands at the end of the word before
+  selection.modify('move', 'backward', 'word');
+  selection.modify('extend', 'forward', 'word');
+}
+
 /** What is selected of an element's text. */
 export function selectedIn(element, selection) {
   const range = selection.getRangeAt(0);

@@ -101,7 +101,7 @@ export function workBar({ recording, title, note, pct: done, showPct, cancelling
   }
   return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'} role="progressbar" aria-label=${title}
       aria-valuenow=${done}>${ring(done)}${showPct && done}</span>${words(title, note)}
-    ${btn(cancelling ? 'Отмена…' : 'Отменить', onStop, { kind: 'sm', disabled: cancelling })}</footer>`;
+    ${onStop && btn(cancelling ? 'Отмена…' : 'Отменить', onStop, { kind: 'sm', disabled: cancelling })}</footer>`;
 }
 
 export const soundBar = ({ onFetch, ...work }) => (onFetch

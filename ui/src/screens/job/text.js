@@ -4,7 +4,7 @@
 import { lineSecond } from '../../app/reading.js';
 import { clamp } from '../../common.js';
 import { Component, createRef, html } from '../../util.js';
-import { caretOffset, putCaret, putCaretAt, selectedIn } from './caret.js';
+import { caretOffset, putCaret, putCaretAt, selectWordAtCaret, selectedIn } from './caret.js';
 import { Part } from './text-part.js';
 
 const PART = 40;
@@ -178,6 +178,7 @@ export class RecordText extends Component {
 
   onClick(e) {
     const { app, id, openMenu } = this.props;
+    if (this.hasTurned && e.detail > 1) return;
     const found = this.target(e);
     if (!found) this.onWordsClick(e);
     if (!found || found.isWords) return;
@@ -196,6 +197,7 @@ export class RecordText extends Component {
   onWordsClick({ target }) {
     const words = target.closest?.('.ln > span');
     if (!words || this.ends || !window.getSelection().isCollapsed) return;
+    this.hasTurned = this.props.named;
     this.correct(Number(words.parentElement.dataset.idx), caretOffset(words));
   }
 
@@ -225,6 +227,13 @@ export class RecordText extends Component {
   }
 
   onMouseDown(e) {
+    // The first of two clicks has led to where the text is corrected, and other words lie under the pointer now.
+    if (this.hasTurned && e.detail > 1) {
+      e.preventDefault();
+      if (e.detail === 2) selectWordAtCaret();
+      return;
+    }
+    this.hasTurned = false;
     this.ends = !window.getSelection().isCollapsed || !!this.props.app.state.anchorPop;
     const found = this.target(e);
     if (found && !found.isTime && !found.isWords) this.props.app.startSpeakerDrag(this.props.id, found.index, e);
