@@ -423,6 +423,8 @@ test('the text of a record leaves the memory once another one is open', () => wi
       await app.stateApplied();
     }
   });
+  // The program's own web view never frees an element whose own style sets a variable.
+  assert.equal(await page.locator('.text [style*="--"]').count(), 0);
   const tools = await page.context().newCDPSession(page);
   await until(async () => {
     await tools.send('HeapProfiler.collectGarbage');
