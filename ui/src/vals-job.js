@@ -16,9 +16,12 @@ const NO_LINES = [];
 const isLink = (job) => /^https?:/i.test(recordKey(job));
 const clock = (seconds) => clockLabel((seconds || 0) * 1000);
 
+/** The number of a speaker's colour; -1 is nobody's. */
+export const hueNumber = (speaker) => SPEAKER_COLORS.indexOf(speaker?.color);
+
 /** A speaker's colour as the hue the style sheets take; nobody's lines are neutral. */
 export function hueOf(speaker) {
-  const hue = SPEAKER_COLORS.indexOf(speaker?.color);
+  const hue = hueNumber(speaker);
   return hue < 0 ? 'var(--w)' : `var(--s${hue})`;
 }
 

@@ -1,5 +1,5 @@
 // A part of a record's text: its lines drawn as running text, or as segments that can be corrected.
-import { hueOf } from '../../vals-job.js';
+import { hueNumber } from '../../vals-job.js';
 import { Component, html } from '../../util.js';
 
 /** Recognition sends all lines anew with every event; most of them say the same. */
@@ -77,11 +77,12 @@ export class Part extends Component {
 
   componentDidUpdate() { this.props.changed(this.base); }
 
+  /** For the style sheet: the web view never frees an element whose own style sets a variable, and here are thousands. */
   hue(index) {
     const { lines, speakers, drag } = this.props;
     // Lines under a dragged name already wear its colour.
     const taken = drag && index >= drag.from && index <= drag.to ? drag.speaker : lines[index].speakerIdx;
-    return hueOf(speakers[taken]);
+    return hueNumber(speakers[taken]);
   }
 
   begins(index) { return index === 0 || this.props.lines[index - 1].speakerIdx !== this.props.lines[index].speakerIdx; }
@@ -119,10 +120,10 @@ export class Part extends Component {
     }
     return runs.map((run) => {
       const begins = this.begins(run[0]);
-      return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} style=${{ '--c': this.hue(run[0]) }}>
+      return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} data-hue=${this.hue(run[0])}>
         ${begins && speakers.length > 0 && this.name(run[0], 'who')}
         ${run.map((i) => html`<div class=${isLit(i, this.props) ? 'ln now' : 'ln'} key=${i} data-idx=${i}
-          style=${this.props.drag ? { '--c': this.hue(i) } : undefined}>${this.time(i, `words-${i}`)}<span id=${`words-${i}`}>${
+          data-hue=${this.props.drag ? this.hue(i) : undefined}>${this.time(i, `words-${i}`)}<span id=${`words-${i}`}>${
           marked(lines[i].text, this.found(i), current)}</span>${writes && i === lines.length - 1 && html`<i class="caret"></i>`}</div>`)}
       </div>`;
     });
@@ -134,7 +135,7 @@ export class Part extends Component {
     for (let i = from; i < to; i += 1) {
       const begins = this.begins(i);
       const bubble = ['bub', begins && 'a', this.ends(i) && 'z', isLit(i, this.props) && 'now', menu === i && 'sel'];
-      rows.push(html`<div class=${begins ? 'sg first' : 'sg'} key=${i} data-idx=${i} style=${{ '--c': this.hue(i) }}>
+      rows.push(html`<div class=${begins ? 'sg first' : 'sg'} key=${i} data-idx=${i} data-hue=${this.hue(i)}>
         ${this.name(i, begins || menu === i ? 'lab' : 'lab again', short[lines[i].speakerIdx])}
         <div class=${bubble.filter(Boolean).join(' ')}><${Words} index=${i} text=${lines[i].text} time=${lines[i].time}
           found=${this.found(i)} current=${current} />${this.time(i)}</div></div>`);
