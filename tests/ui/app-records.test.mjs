@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import test from 'node:test';
+import { until } from '../e2e/korvel.mjs';
 import { openPage, stopClock } from './app-page.mjs';
 
 const CREATED = 1766700000;
@@ -407,6 +408,26 @@ test('files added together stay unfolded while one is taken out', () => withPage
   await page.getByRole('button', { name: '4 файла' }).click();
   await page.locator('.inset').getByRole('button', { name: 'Отменить' }).nth(1).click();
   await page.getByRole('button', { name: '3 файла', expanded: true }).waitFor();
+}));
+
+const TWO = { history_page: { ...HISTORY, items: [RECORD, { ...RECORD, key: '/m/b.mp4', file: '/m/b.mp4' }], total: 2 } };
+
+test('the text of a record leaves the memory once another one is open', () => withPage(TWO, async (page) => {
+  await page.evaluate(async () => {
+    for (const [round, at] of [0, 0, 1, 1].entries()) {
+      app.openHistoryJob(app.state.jobs[at].id)();
+      await app.stateApplied();
+      window.firstText ||= new WeakRef(document.querySelector('.text'));
+      // After an edit the record's line is drawn anew.
+      app.setState(({ jobs }) => ({ screen: 'history', jobs: round ? jobs : jobs.with(0, { ...jobs[0] }) }));
+      await app.stateApplied();
+    }
+  });
+  const tools = await page.context().newCDPSession(page);
+  await until(async () => {
+    await tools.send('HeapProfiler.collectGarbage');
+    return page.evaluate(() => !firstText.deref());
+  }, 'the first text to go');
 }));
 
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {

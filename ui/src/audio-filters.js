@@ -177,10 +177,10 @@ const settings = ({ title, note, params, window: plugin, error }) => html`<h3 cl
   params.map(param)}${plugin && btn(plugin.label, plugin.onClick, { kind: 'sm', icon: 'i-app-window', disabled: plugin.disabled })}${
   error && filterError({ text: error })}`;
 
-const noFilters = html`<p class="small muted">${nbsp('Фильтров пока нет. Они работают по порядку, сверху вниз: обычно сначала убирают шум, а потом выравнивают громкость.')}</p>`;
+const noFilters = () => html`<p class="small muted">${nbsp('Фильтров пока нет. Они работают по порядку, сверху вниз: обычно сначала убирают шум, а потом выравнивают громкость.')}</p>`;
 
 function hearButton({ label, active, loading, onClick }, i) {
-  const icon = loading ? spinner(14) : active ? stopGlyph : i === 0 && 'i-play';
+  const icon = loading ? spinner(14) : active ? stopGlyph() : i === 0 && 'i-play';
   return btn(label, onClick, { kind: i === 0 ? 'sm' : 'sm quiet', icon, 'aria-pressed': active });
 }
 
@@ -193,7 +193,7 @@ export function renderFilters(app, v) {
     <header><h2 class="grow">Фильтры звука <span class="muted">· ${f.track}</span></h2>${iconButton('Закрыть', 'i-x', f.onClose, { size: 16 })}</header>
     <div class="flt-body"><div class="flt-chain"><div role="listbox" aria-label="Цепочка" onContextMenu=${f.onContext}>${f.rows.map(filterRow)}</div>
       ${btn('Добавить фильтр', add, { kind: 'sm', icon: 'i-plus', disabled: f.isFull, 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, ADD_LIST) })}</div>
-      <div class="flt-settings ve-group" key=${f.settings?.id}>${f.settings ? settings(f.settings) : noFilters}${f.problem && filterError({ text: f.problem })}</div></div>
+      <div class="flt-settings ve-group" key=${f.settings?.id}>${f.settings ? settings(f.settings) : noFilters()}${f.problem && filterError({ text: f.problem })}</div></div>
     <footer>${f.hear.map(hearButton)}<span class="small muted grow cut">${f.heard}</span>${
   btn('Готово', f.onClose, { kind: 'sm primary' })}</footer></div>${f.menu && contextMenu(f.menu)}<//></div>`;
 }

@@ -1,5 +1,6 @@
 // Lists of records are long and the page is redrawn several times a second while a job runs, so a line
 // is built again only when its record, or what it shows of the page, has changed.
+import { Component, html } from './util.js';
 
 const lines = new WeakMap();
 
@@ -15,11 +16,10 @@ export function recordLine(app, job) {
   return line;
 }
 
-/** A drawing function that hands out the same tree for the same view model, which is then skipped. */
-export function drawnOnce(draw) {
-  const trees = new WeakMap();
-  return (line) => {
-    if (!trees.has(line)) trees.set(line, draw(line));
-    return trees.get(line);
-  };
+class Line extends Component {
+  shouldComponentUpdate({ line }) { return line !== this.props.line; }
+  render({ line, draw }) { return draw(line); }
 }
+
+/** A drawing function that is skipped for the same view model. */
+export const drawnOnce = (draw) => (line) => html`<${Line} key=${line.id} line=${line} draw=${draw} />`;

@@ -152,7 +152,7 @@ export function renderVideoPlayer(app, v) {
     ${pictureMissing && missingPicture(app, v)}
     <div class="grip" onMouseDown=${app.videoDragStart}></div>
     <div class="over">
-      ${v.canPip && overButton('Картинка в картинке (вынести из окна)', pipGlyph, app.enterPiP)}
+      ${v.canPip && overButton('Картинка в картинке (вынести из окна)', pipGlyph(), app.enterPiP)}
       ${overButton('Закрыть', Icon('i-x', 12, 2.4), app.closeVideoPlayer, 'close')}
     </div>
     <div class="corner" title="Изменить размер" onMouseDown=${app.videoResizeStart}><svg width="16" height="16" viewBox="0 0 16 16"

@@ -6,7 +6,12 @@ import { logoFor } from './logos.js';
 import { IS_NATIVE } from './native.js';
 
 export { h, Component, createRef, render, IS_NATIVE };
-export const html = htm.bind(h);
+
+/** Nothing drawn may be handed out again: it would keep its first parent, and so the page as it was then, with all its elements. */
+export const html = htm.bind(function create(...args) {
+  this[0] = 3;  // a template's fixed parts are made anew each time
+  return h(...args);
+});
 
 const PLATFORM_TEXT = typeof navigator === 'undefined'
   ? ''

@@ -22,7 +22,7 @@ const connect = (app, { connectLabel }) => html`<div class="say connect">${iconB
 
 const connectFoot = (app, { connectLabel }) => btn(connectLabel, app.openAiSetup, { kind: 'sm primary wide', icon: 'i-sparkle' });
 
-const stopButton = (app) => btn('Остановить', app.cancelAi, { kind: 'sm wide', icon: stopGlyph });
+const stopButton = (app) => btn('Остановить', app.cancelAi, { kind: 'sm wide', icon: stopGlyph() });
 
 // ---- the thinking block ----------------------------------------------------------------------
 
@@ -174,7 +174,7 @@ function fitHeight(element) {
 }
 
 const sendButton = (app, { run, input }) => (run
-  ? iconButton('Остановить', stopGlyph, app.cancelAi, { cls: 'fill' })
+  ? iconButton('Остановить', stopGlyph(), app.cancelAi, { cls: 'fill' })
   : iconButton('Отправить', Icon('i-arrowup', 16, 2.4), app.submitAiChat, { cls: input.trim() ? 'send' : 'fill', disabled: !input.trim() }));
 
 export function chatFoot(app, { jobAi: ai }) {

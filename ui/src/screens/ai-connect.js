@@ -25,7 +25,7 @@ const serviceChips = (presets, edited, choose) => radioGroup('Сервис', 'sv
 const stateLine = ({ text, tone = '', busy }, ...help) => html`<div class=${`stline ${tone}`} role="status">${
   busy ? spinner(14) : html`<i></i>`}<span class="grow">${announced(text)}</span>${help}</div>`;
 
-const modelMark = Icon('i-sparkle', 15);
+const modelMark = () => Icon('i-sparkle', 15);
 
 // ---- on this computer ----------------------------------------------------------------------
 
@@ -53,7 +53,7 @@ function ollamaModels(app) {
   };
   return html`${caption('Модель')}${pickField(app, {
     open: onbLocalPop, label: 'Модель', value: chosen?.label || ai.ollama.model || 'Модель не выбрана', remark: chosen?.note,
-    mark: modelMark, onToggle: app.onbToggleLocalPop,
+    mark: modelMark(), onToggle: app.onbToggleLocalPop,
   }, options)}`;
 }
 
@@ -74,7 +74,7 @@ function lmStudioBlock(app, preset) {
   })}${button(aiModelsLoading ? 'Проверяю…' : 'Проверить', () => app.loadAiModels(preset.id, true), { kind: 'sm', disabled: aiModelsLoading })}</div>
   ${stateLine(lmStudioLine(app.state, preset.id))}
   ${models.length > 0 && html`${caption('Модель')}${pickField(app, {
-    open: aiSvcPop, label: 'Модель', value: chosen || 'Не выбрана', mark: modelMark, onToggle: app.toggleFlagPop('aiSvcPop'),
+    open: aiSvcPop, label: 'Модель', value: chosen || 'Не выбрана', mark: modelMark(), onToggle: app.toggleFlagPop('aiSvcPop'),
   }, () => models.map((model) => pickOption({
     label: model, on: model === chosen, onClick: () => { app.setAiModel(model, preset.id); app.setPop('aiSvcPop', false); },
   })))}`}`;
@@ -116,7 +116,7 @@ function cloudModels(app, { models, onbCloudModelsMore }, openSettings) {
     ${onbCloudModelsMore > 0 && html`<button type="button" role="option" aria-selected="false" class="opt small" onClick=${openSettings}>${
       Icon('i-gear', 14)}Ещё ${onbCloudModelsMore} — в настройках</button>`}`;
   return html`${caption('Модель')}${pickField(app, {
-    open: onbCloudModelPop, label: 'Модель', value: ai.model || 'Модель не выбрана', mark: aiModelsLoading ? spinner(15) : modelMark,
+    open: onbCloudModelPop, label: 'Модель', value: ai.model || 'Модель не выбрана', mark: aiModelsLoading ? spinner(15) : modelMark(),
     onToggle: app.onbToggleCloudModelPop,
   }, options)}`;
 }

@@ -5,7 +5,7 @@ import { keptScreen } from './kept.js';
 import { isOpen } from './parts.js';
 import { recordRow } from './record-rows.js';
 
-const heading = html`<div class="head">${title('Что расшифруем?')}${
+const heading = () => html`<div class="head">${title('Что расшифруем?')}${
   lead('Перетащите в окно видео или аудио, вставьте ссылку или запишите экран')}</div>`;
 
 function setupNotice(v) {
@@ -92,7 +92,7 @@ function records(app, v) {
 export const renderHome = (app, v) => keptScreen(app, 'home', () => {
   const { state } = app;
   return html`<div class="home">
-    ${!v.hasRecords && heading}
+    ${!v.hasRecords && heading()}
     ${v.componentsNeedSetup ? setupNotice(v) : v.asrOffer && modelOffer(v.asrOffer)}
     <section class="glass hpanel" aria-label="Новая запись" ref=${app.panelRef}>
       <span class="glow" ref=${app.glowRef}></span>

@@ -15,7 +15,7 @@ import { renderVideo, videoPanel } from './video.js';
 
 const LINES_TO_COME = [92, 74, 86, 61, 80, 46];
 
-const shimmer = html`<div class="text waiting" aria-hidden="true">${LINES_TO_COME.map((width) => html`<span class="sk" key=${width}
+const shimmer = () => html`<div class="text waiting" aria-hidden="true">${LINES_TO_COME.map((width) => html`<span class="sk" key=${width}
   style=${{ width: `${width}%` }}></span>`)}</div>`;
 
 const say = (icon, title, text) => html`<div class="say">${iconBox(icon, { size: 24 })}<h2 class="say-h">${title}</h2><p
@@ -36,7 +36,7 @@ function text(app, v, job) {
   const { speakerDrag, flashLineIdx, followTail } = app.state;
   const { editable, live, hasText, busy } = v.jobKind;
   const writes = live || (busy && !editable);
-  if (!hasText && writes) return html`<div class="scroll">${shimmer}</div>`;
+  if (!hasText && writes) return html`<div class="scroll">${shimmer()}</div>`;
   if (!hasText) return job.textPending ? waiting(app, job) : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
   const recordText = (now) => {
     // Typing changes the row without a drawing, so the row of the last drawing may be behind.

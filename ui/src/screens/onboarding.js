@@ -31,10 +31,10 @@ function foot(app, { onbStep: step, onbNextLabel, onbForward, onbPermsGranted })
 
 const featureTile = ({ key, icon, title, text, on, locked, onClick }) => card({ key, icon, title, text, on, locked, onClick, role: 'checkbox' });
 
-const doneMark = html`<span class="mk okay" role="img" aria-label="Скачано">${Icon('i-check', 12, 3)}</span>`;
+const doneMark = () => html`<span class="mk okay" role="img" aria-label="Скачано">${Icon('i-check', 12, 3)}</span>`;
 
 function partState({ done, failed, status, size, pct }) {
-  if (done) return doneMark;
+  if (done) return doneMark();
   if (failed) return html`<span class="small bad">${status}</span>`;
   if (!status) return html`<span class="small muted">${size}</span>`;
   return pct > 0 ? html`<span class="small busy">${status}</span>${ring(pct, 20)}` : html`<span class="small muted">${status}</span>`;
@@ -138,16 +138,16 @@ function dictationStep(app) {
 const programMark = (program, size, dim) => AppMark({ ...program, exe: '', size, dim, radius: 99 });
 
 const PREVIEWS = {
-  ask: ['Записать?', html`<span class="btn xs primary">Записать</span><span class="btn xs">Не сейчас</span>`],
-  audio: ['Пишется звук', html`<span class="btn xs danger">Стоп</span>`],
-  video: ['Пишутся звук и видео', html`<span class="btn xs danger">Стоп</span>`],
+  ask: ['Записать?', () => html`<span class="btn xs primary">Записать</span><span class="btn xs">Не сейчас</span>`],
+  audio: ['Пишется звук', () => html`<span class="btn xs danger">Стоп</span>`],
+  video: ['Пишутся звук и видео', () => html`<span class="btn xs danger">Стоп</span>`],
 };
 
 /** What will appear on the screen when a call begins. */
 function callPreview({ onbRule, onbCallAppsChosen: [program = { title: 'Zoom', color: '#2D8CFF', initial: 'Z' }] }) {
   const [text, buttons] = PREVIEWS[onbRule];
   return html`<div class="askpanel" aria-hidden="true">${programMark(program, 30)}<span class="grow"><span class="cut">Созвон в ${
-    program.title}</span><small>${onbRule !== 'ask' && html`<i class="dot-rec"></i>`}${text}</small></span>${buttons}</div>`;
+    program.title}</span><small>${onbRule !== 'ask' && html`<i class="dot-rec"></i>`}${text}</small></span>${buttons()}</div>`;
 }
 
 const SHOWN_MARKS = 5;

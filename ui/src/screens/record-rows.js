@@ -28,7 +28,7 @@ function rowStatus(row) {
 }
 
 function rowAction(row, renderMenu) {
-  if (row.isRecording) return iconButton('Остановить', stopGlyph, row.onIconClick, { cls: 'rec', of: row.name });
+  if (row.isRecording) return iconButton('Остановить', stopGlyph(), row.onIconClick, { cls: 'rec', of: row.name });
   if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick, { of: row.name });
   return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '', of: row.name });
 }

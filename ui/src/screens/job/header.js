@@ -45,7 +45,7 @@ export function recordHeader(app, v) {
       ${v.jobCanRename && iconButton('Переименовать', 'i-pencil', () => app.renameHistoryJob(app.state.activeJobId), { cls: 'dim', size: 14 })}
       <span class="grow"></span>
       ${v.jobVideoTab !== null && videoSwitch(app, v.jobVideoTab)}
-      ${hasPanel && iconButton('Панель записи', panelGlyph, app.toggleJobSidebar, { cls: 'fill only-narrow', 'aria-expanded': app.state.jobSidebarOpen })}
+      ${hasPanel && iconButton('Панель записи', panelGlyph(), app.toggleJobSidebar, { cls: 'fill only-narrow', 'aria-expanded': app.state.jobSidebarOpen })}
     </div>
     <div class="l2"><div class="meta grow">${v.jobFacts.map((fact) => html`<span key=${fact}>${nbsp(fact)}</span>`)}</div>
       ${v.jobSave && !v.jobFind?.query && saveState(v.jobSave)}

@@ -27,14 +27,14 @@ function voiceCount(app, { label, fewest, most, options: list }) {
     ${iconButton('Больше голосов', 'i-plus', app.stepNumSpeakers(1), { size: 14, disabled: most || list.length === 0 })}</span></div>`;
 }
 
-const rows = (...shapes) => html`<svg viewBox="0 0 120 44" preserveAspectRatio="none" aria-hidden="true"><g fill="currentColor">${
+const rows = (shapes) => html`<svg viewBox="0 0 120 44" preserveAspectRatio="none" aria-hidden="true"><g fill="currentColor">${
   shapes.map(([x, y, width, height, radius, opacity]) => html`<rect x=${x} y=${y} width=${width} height=${height} rx=${radius}
     opacity=${opacity} />`)}</g></svg>`;
 
 const VIEWS = [
-  ['solid', 'Сплошной', rows([0, 2, 38, 4, 2, 0.8], [0, 11, 120, 4, 2, 0.3], [0, 19, 92, 4, 2, 0.3], [0, 29, 30, 4, 2, 0.8],
-    [0, 38, 110, 4, 2, 0.3])],
-  ['segments', 'По репликам', rows([0, 7, 22, 4, 2, 0.8], [30, 1, 90, 17, 5, 0.2], [0, 30, 22, 4, 2, 0.8], [30, 24, 90, 19, 5, 0.2])],
+  ['solid', 'Сплошной', [[0, 2, 38, 4, 2, 0.8], [0, 11, 120, 4, 2, 0.3], [0, 19, 92, 4, 2, 0.3], [0, 29, 30, 4, 2, 0.8],
+    [0, 38, 110, 4, 2, 0.3]]],
+  ['segments', 'По репликам', [[0, 7, 22, 4, 2, 0.8], [30, 1, 90, 17, 5, 0.2], [0, 30, 22, 4, 2, 0.8], [30, 24, 90, 19, 5, 0.2]]],
 ];
 
 function speakersTab(app, v) {
@@ -46,10 +46,10 @@ function speakersTab(app, v) {
         class="pc">${v.jobOrphans}</span></button>`}</section>`}
     <section class="sec">${voiceCount(app, v.jobVoices)}
       ${!busy && btn('Разделить заново', app.regenerateSpeakers, { kind: 'sm wide', icon: 'i-rotate' })}</section>
-    ${hasText && html`<section class="sec">${groupHead('Вид текста')}<div class="views">${VIEWS.map(([mode, label, picture]) => {
+    ${hasText && html`<section class="sec">${groupHead('Вид текста')}<div class="views">${VIEWS.map(([mode, label, shapes]) => {
     const on = (job.viewMode || 'solid') === mode;
     return html`<button type="button" key=${mode} class=${on ? 'view on' : 'view'} aria-pressed=${on}
-        onClick=${() => app.setViewMode(job.id, mode)}>${picture}${label}</button>`;
+        onClick=${() => app.setViewMode(job.id, mode)}>${rows(shapes)}${label}</button>`;
   })}</div>${editable && job.viewMode !== 'segments' && html`<p class="small muted">Чтобы исправить слово, нажмите на него.</p>`}</section>`}
     <section class="sec"><button type="button" class="tlink" onClick=${app.goSettingsSpeakers}>${Icon('i-gear', 14)}Как узнаются голоса</button></section>`;
 }

@@ -74,7 +74,7 @@ function playerLine(app, v) {
   const verb = v.jobResult ? 'Смотреть' : 'Слушать';
   return html`<footer class="player">
     <button type="button" class="play" aria-label=${p.playing ? 'Пауза' : verb} title=${p.playing ? 'Пауза' : verb}
-      onClick=${app.toggleJobPlay}>${p.playing ? pauseGlyph : playGlyph}</button>
+      onClick=${app.toggleJobPlay}>${p.playing ? pauseGlyph() : playGlyph()}</button>
     ${p.canStep && html`<span class="pairof">${iconButton('Предыдущая реплика', 'i-chevup', () => app.jumpLine(-1), { size: 17 })}${
     iconButton('Следующая реплика', 'i-chevd', () => app.jumpLine(1), { size: 17 })}</span>`}
     <span class="tm">${p.nowLabel}</span>
@@ -83,7 +83,7 @@ function playerLine(app, v) {
         class="knob"></i></div>`
     : html`<div class="line" style=${{ '--at': pct(p.share) }} ...${slider(app, p)}><i></i><b></b></div>`}
     <span class="tm end">${p.endLabel}</span>
-    ${p.canOpen && iconButton('Открыть видео', pipGlyph, app.openPlayer)}
+    ${p.canOpen && iconButton('Открыть видео', pipGlyph(), app.openPlayer)}
   </footer>`;
 }
 
@@ -97,7 +97,7 @@ const words = (title, note, role) => html`<div class="grow" role=${role}><div cl
 export function workBar({ recording, title, note, pct: done, showPct, cancelling, onStop }) {
   if (recording) {
     return html`<footer class="work"><span class="bigring rec"><i class="dot-rec"></i></span>${words(title, note)}
-      ${btn('Остановить', onStop, { kind: 'sm danger', icon: stopGlyph })}</footer>`;
+      ${btn('Остановить', onStop, { kind: 'sm danger', icon: stopGlyph() })}</footer>`;
   }
   return html`<footer class="work"><span class=${done > 0 ? 'bigring' : 'bigring empty'} role="progressbar" aria-label=${title}
       aria-valuenow=${done}>${ring(done)}${showPct && done}</span>${words(title, note)}

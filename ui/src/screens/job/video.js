@@ -22,7 +22,7 @@ export function recordVideo(app, v, shape) {
     ${isHere ? playerSlot(app.player, { onClick: app.toggleJobPlay }) : html`<div class="nopic">${iconBox('i-film', { size: 22 })}</div>`}
     ${missing}
     ${isHere && !missing && html`<div class="over">
-      ${v.canPip && iconButton('Картинка в картинке', pipGlyph, app.enterPiP)}
+      ${v.canPip && iconButton('Картинка в картинке', pipGlyph(), app.enterPiP)}
       ${iconButton('На весь экран', 'i-region', app.videoFullscreen)}</div>`}
     ${isHere && showsSource && !missing && html`<span class="source">Показан исходник</span>`}
   </div>`;

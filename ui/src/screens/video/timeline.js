@@ -33,7 +33,7 @@ export function toolRow(app, tools) {
   });
   return html`<div class="ve-tools">
     ${following(editor, play.isPlaying, (playing) => html`<button type="button" class="play" aria-label=${playing ? 'Пауза' : 'Воспроизвести'}
-      disabled=${play.disabled} onClick=${play.onClick}>${playing ? pauseGlyph : playGlyph}</button>`)}
+      disabled=${play.disabled} onClick=${play.onClick}>${playing ? pauseGlyph() : playGlyph()}</button>`)}
     ${following(editor, tools.now, (now) => html`<span class="ve-time"><b>${now}</b> / ${tools.total}</span>`)}
     ${following(editor, tools.canSplit, (can) => toolBtn({ ...tools.split, disabled: !can }))}
     ${toolBtn(tools.remove)}${speedButton}${toolBtn(tools.mute)}
