@@ -60,5 +60,13 @@ test('lists', async (t) => {
     await page.waitForFunction(() => fake.named('rename_speaker').length >= 2);
     assert.deepEqual(await names(), ['Марина Осипова', ['Ольга', 'Марина Осипова']]);
   });
+
+  await t.test('a list goes with its screen when a file that begins opens another one', async () => {
+    await page.evaluate(() => app.goHome());
+    await page.getByRole('button', { name: /^Язык распознавания/ }).click();
+    await page.evaluate(() => fake.emit('job:start', { key: '/m/next.m4a', name: 'next.m4a' }));
+    await page.getByRole('heading', { name: 'next.m4a' }).waitFor();
+    await gone();
+  });
   assert.deepEqual(problems, []);
 });

@@ -178,7 +178,7 @@ export function frameVals(app) {
     bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
     toolStrip: toolStrip(state),
     toasts: state.toasts.map((toast) => ({ ...toast, ...(TOAST_TONES[toast.kind] || TOAST_TONES.ok) })),
-    anchorPop: state.anchorPop,
+    anchorPop: state.anchorPop?.screen === screen ? state.anchorPop : null,  // it reads the values of its screen
     dragOver: state.dragOver,
     bugScreens: Array.from({ length: state.bugScreenCount }, (_, i) => ({
       src: state.bugScreenSrcs[i] || '', onRemove: () => app.removeBugScreen(i),

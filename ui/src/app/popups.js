@@ -53,7 +53,7 @@ export const popups = {
   openAnchored(kind, e, render, { anchor = e?.currentTarget, role, label, ...place } = {}) {
     this.stop(e);
     if (this.state.anchorPop?.kind === kind) this.closeAnchored();
-    else if (anchor) this.setState({ anchorPop: { kind, render, anchor, role, label, place } });
+    else if (anchor) this.setState(({ screen }) => ({ anchorPop: { kind, render, anchor, role, label, place, screen } }));
   },
 
   closeAnchored() {
