@@ -135,6 +135,26 @@ test('a record whose path another recording took stays open under its new one, w
   },
 ));
 
+test('a record that goes while the list is being read stays away', () => {
+  const items = [record('a', 300), record('b', 200)];
+  return withPage({ history_page: { items, total: 2, nextCursor: null } }, async ({ page, emit, state }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 2);
+    for (const [name, onDisk] of [['restoreHistory', items], ['syncHistoryHead', items.slice(1)]]) {
+      await page.evaluate(([read, records]) => {
+        window.fake.replies.history_page = new Promise((resolve) => { window.answer = () => resolve({ items: records, total: 2 }); });
+        window.reading = window.app.backend[read]();
+      }, [name, onDisk]);
+      await emit(['history:removed', { key: onDisk[0].key }]);
+      await page.evaluate(() => {
+        window.answer();
+        return window.reading;
+      });
+    }
+    await page.evaluate(() => window.app.stateApplied());
+    assert.deepEqual(await state('jobs'), [[]]);
+  });
+});
+
 test('writes of one record follow each other, whatever became of the first', () => withPage(
   { history_page: { items: [record('a', 300)], total: 1, nextCursor: null } },
   async ({ page, toasts }) => {
