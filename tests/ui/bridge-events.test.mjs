@@ -135,6 +135,44 @@ test('a record whose path another recording took stays open under its new one, w
   },
 ));
 
+test('a question about a record whose path changes meanwhile still reaches it', () => {
+  const at = (path) => record(path, 300, { record_id: 'one.json', names: ['Анна', 'Анна'] });
+  return withPage({ history_page: { items: [at('a')], total: 1 }, rename_history: 'Понедельник', delete_history: true }, async ({ page, emit }) => {
+    await page.waitForFunction(() => app.state.jobs.length === 1);
+    for (const [path, ask, answer, isDone] of [
+      ['b', () => app.renameHistoryJob(app.state.jobs[0].id), 'Переименовать', () => app.state.jobs[0].name === 'Понедельник'],
+      ['c', () => app.commitSpeakerName(app.state.jobs[0].id, 1, 'Анна'), 'Один человек', () => app.state.jobs[0].speakers.length === 1],
+      ['d', () => app.askToRebuildLines(app.state.jobs[0].id), 'Пересобрать', () => fake.named('rediarize')[0]?.file === '/m/d'],
+      ['e', () => app.deleteHistoryJob(app.state.jobs[0].id)(), 'Удалить', () => !app.state.jobs.length],
+    ]) {
+      await page.evaluate(ask);
+      await emit(['history:moved', { from: 'one.json', record: at(path) }]);
+      await page.getByRole('dialog').getByRole('button', { name: answer }).click();
+      await page.waitForFunction(isDone);
+    }
+  });
+});
+
+test('a record that goes while the list is being read stays away', () => {
+  const items = [record('a', 300), record('b', 200)];
+  return withPage({ history_page: { items, total: 2, nextCursor: null } }, async ({ page, emit, state }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 2);
+    for (const [name, onDisk] of [['restoreHistory', items], ['syncHistoryHead', items.slice(1)]]) {
+      await page.evaluate(([read, records]) => {
+        window.fake.replies.history_page = new Promise((resolve) => { window.answer = () => resolve({ items: records, total: 2 }); });
+        window.reading = window.app.backend[read]();
+      }, [name, onDisk]);
+      await emit(['history:removed', { key: onDisk[0].key }]);
+      await page.evaluate(() => {
+        window.answer();
+        return window.reading;
+      });
+    }
+    await page.evaluate(() => window.app.stateApplied());
+    assert.deepEqual(await state('jobs'), [[]]);
+  });
+});
+
 test('writes of one record follow each other, whatever became of the first', () => withPage(
   { history_page: { items: [record('a', 300)], total: 1, nextCursor: null } },
   async ({ page, toasts }) => {

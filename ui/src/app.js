@@ -11,7 +11,7 @@ import { historyLines } from './app/history-lines.js';
 import { hotkeys } from './app/hotkeys.js';
 import { media } from './app/media.js';
 import { monitors } from './app/monitors.js';
-import { NOWHERE, navigation } from './app/navigation.js';
+import { NOWHERE, navigation, placeOf } from './app/navigation.js';
 import { popups } from './app/popups.js';
 import { prompts } from './app/prompts.js';
 import { reading } from './app/reading.js';
@@ -140,9 +140,9 @@ class App extends Component {
     this.syncPlayer();
     this.videoEd.sync();
     this.videoDefaults.sync();
-    const { screen, settingsPage, activeJobId } = this.state;
-    const place = `${screen}/${settingsPage}`;
-    // The button of an open list is gone with its screen.
+    const { activeJobId } = this.state;
+    const place = placeOf(this.state);
+    // The button of an open list is gone with its place.
     const isOther = this._place !== undefined && this._place !== place;
     if (isOther) this.closeAnchored();
     if (isOther || this._hadFocus) this.focusShownScreen(); // at the start the focus is nowhere, and Tab begins at the title bar

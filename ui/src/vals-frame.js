@@ -1,5 +1,6 @@
 // Values of the window frame: title bar, rail, and everything that floats over the screens.
 import { WIDE_SETTINGS } from './app/frame.js';
+import { placeOf } from './app/navigation.js';
 import { isRunning } from './backend/rows.js';
 import { waitsForLine } from './backend/system.js';
 import { PLANS_TAB } from './features.js';
@@ -178,7 +179,7 @@ export function frameVals(app) {
     bugTipText: state.bugHint ? 'Что-то не работает — сообщите здесь' : 'Сообщить о проблеме',
     toolStrip: toolStrip(state),
     toasts: state.toasts.map((toast) => ({ ...toast, ...(TOAST_TONES[toast.kind] || TOAST_TONES.ok) })),
-    anchorPop: state.anchorPop?.screen === screen ? state.anchorPop : null,  // it reads the values of its screen
+    anchorPop: state.anchorPop?.openedAt === placeOf(state) ? state.anchorPop : null,  // it reads the values of its place
     dragOver: state.dragOver,
     bugScreens: Array.from({ length: state.bugScreenCount }, (_, i) => ({
       src: state.bugScreenSrcs[i] || '', onRemove: () => app.removeBugScreen(i),

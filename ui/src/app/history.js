@@ -92,7 +92,7 @@ export const history = {
       onConfirm: async (_, text) => {
         const title = await this.backend.renameHistory(row, text);
         if (title === undefined) return;
-        this.updateJob(id, (now) => ({
+        this.updateJob(recordId(row), (now) => ({
           ...now, name: title || now.defaultName || now.name, customTitle: title || '', updatedAt: Date.now(),
         }));
         this.addToast(title ? 'Запись переименована' : 'Вернул прежнее имя');
@@ -126,7 +126,7 @@ export const history = {
   },
 
   async deleteRecord(row, withVideo, forGood = false) {
-    const now = this.findJob(row.id);
+    const now = this.findJob(recordId(row));
     if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
     const deleted = await this.backend.deleteHistory(row, withVideo, forGood);
     if (deleted === null) this.offerWithoutTrash(row);
@@ -154,7 +154,7 @@ export const history = {
     this._textPersistTimers.delete(key);
     this.clearDraft(row);
     this.wipeJournal();
-    this.setState((state) => this.removeJobState(state, row.id));
+    this.setState((state) => this.removeJobState(state, key));
   },
 
   /** An explicit new run may replace the text; what was typed so far is written first. */
@@ -200,12 +200,13 @@ export const history = {
   },
 
   askToRebuildLines(id, reason = '') {
+    const key = recordId(this.findJob(id));
     this.askConfirm({
       title: 'Пересобрать реплики?',
       text: `${reason}Реплики соберутся заново из распознанного текста. Если вы правили текст этой записи, правки пропадут.`,
       danger: true,
       confirmLabel: 'Пересобрать',
-      onConfirm: () => this.rebuildLines(id),
+      onConfirm: () => this.rebuildLines(key),
     });
   },
 

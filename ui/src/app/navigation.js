@@ -11,6 +11,10 @@ const ROWS = '.hrow, .person, .spk';
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _renamedTo: null };
 
+/** The part of the window that an open list belongs to. */
+export const placeOf = ({ screen, settingsPage, activeJobId }) => (
+  `${screen}/${{ settings: settingsPage, job: activeJobId }[screen] ?? ''}`);
+
 export const navigation = {
   goHome() { this.setState({ screen: 'home' }); },
   goHistory() { this.setState({ screen: 'history' }); },

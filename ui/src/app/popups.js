@@ -1,6 +1,7 @@
 // Lists and drop-downs, the confirmation dialog, toasts, the bug report and the release notes.
 import { errorText, sentence } from '../format.js';
 import { invokeQuietly } from '../native.js';
+import { placeOf } from './navigation.js';
 
 const MAX_TOASTS = 3;
 const TOAST_LEAVE_MS = 260;
@@ -53,7 +54,7 @@ export const popups = {
   openAnchored(kind, e, render, { anchor = e?.currentTarget, role, label, ...place } = {}) {
     this.stop(e);
     if (this.state.anchorPop?.kind === kind) this.closeAnchored();
-    else if (anchor) this.setState(({ screen }) => ({ anchorPop: { kind, render, anchor, role, label, place, screen } }));
+    else if (anchor) this.setState((state) => ({ anchorPop: { kind, render, anchor, role, label, place, openedAt: placeOf(state) } }));
   },
 
   closeAnchored() {

@@ -1,5 +1,5 @@
 // The speakers of a record: their names, which lines are theirs, and how many there are.
-import { isRunning } from '../backend/rows.js';
+import { isRunning, recordId } from '../backend/rows.js';
 import { clamp } from '../common.js';
 import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
@@ -58,6 +58,7 @@ export const speakers = {
 
   /** One name in a record is one person. */
   askIfSameSpeaker(row, index, name) {
+    const id = recordId(row);
     let number = 2;
     while (row.speakers.some((speaker) => sameName(speaker.name, `${name} (${number})`))) number += 1;
     const another = `${name} (${number})`;
@@ -70,10 +71,10 @@ export const speakers = {
       onConfirm: async () => {
         // His voice first: it is known by his number.
         await this.backend.renameSpeakerCommit(row, index, name);
-        this.updateJob(row.id, (now) => withoutNamesakes(now, name));
-        this.persistJobHistory(row.id);
+        this.updateJob(id, (now) => withoutNamesakes(now, name));
+        this.persistJobHistory(id);
       },
-      onCancel: () => this.pickSpeakerName(row.id, index, another),
+      onCancel: () => this.pickSpeakerName(id, index, another),
     });
   },
 

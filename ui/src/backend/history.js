@@ -108,7 +108,7 @@ export const historyMethods = {
         const record = fresh.find((candidate) => sameSource(candidate, row));
         return record ? refreshedRow(row, record, seen.find((old) => old.id === row.id)) : row;
       });
-      const unknown = addsUnknown ? fresh.filter((row) => !jobs.some((job) => sameSource(job, row))) : [];
+      const unknown = addsUnknown ? newRows(fresh, jobs, seen) : [];
       return { ...patch, jobs: [...jobs, ...unknown] };
     });
     this.app.stateApplied().then(() => this.app.restoreDrafts());
@@ -126,8 +126,9 @@ export const historyMethods = {
     const kind = historyKind === 'all' ? null : historyKind;
     if (!text && !kind) return;
     try {
+      const seen = this.app.state.jobs;
       const found = await this.invoke('history_search', { query: text, before, kind });
-      this.mergeRecords(found.items, this.app.state.jobs, {
+      this.mergeRecords(found.items, seen, {
         historySearchMatches: found.matches || 0, historySearchNext: found.nextCursor || null,
       });
     } catch (error) {
@@ -150,9 +151,10 @@ export const historyMethods = {
     this._headSyncing = true;
     this._headSyncAt = Date.now();
     try {
+      const seen = this.app.state.jobs;
       const page = await this.invoke('history_page', { before: null });
       const fresh = historyRows(page.items);
-      this.app.setState((state) => headPatch(state, fresh, page.total));
+      this.app.setState((state) => headPatch(state, fresh, seen, page.total));
     } catch {
       // The next event or start repairs the list.
     } finally {
@@ -243,7 +245,10 @@ export const historyMethods = {
 const isStale = (row, fresh) => (row.status === 'recording' && fresh.status !== 'recording')
   || (row.videoPending && !fresh.videoPending);
 
-function headPatch(state, fresh, total) {
+/** What the list lacks. `seen` is the list when the reading began: a record that has gone since then doesn't come back. */
+const newRows = (fresh, jobs, seen) => fresh.filter((row) => ![...jobs, ...seen].some((job) => sameSource(job, row)));
+
+function headPatch(state, fresh, seen, total) {
   let { activeJobId } = state;
   let replaced = false;
   const jobs = state.jobs.map((row) => {
@@ -253,7 +258,7 @@ function headPatch(state, fresh, total) {
     if (row.id === activeJobId) activeJobId = record.id;
     return carryEdits(record, row);
   });
-  const added = fresh.filter((row) => !state.jobs.some((job) => sameSource(job, row)));
+  const added = newRows(fresh, state.jobs, seen);
   if (!replaced && !added.length) return null;
   return { jobs: [...added, ...jobs], historyTotal: total, activeJobId };
 }
