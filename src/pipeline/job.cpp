@@ -105,6 +105,8 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
+        if (transcript.lines.empty() && !base::json_member(stored, "utterances").empty())
+            return base::fail("речь не распознана, прежний текст остался");
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
