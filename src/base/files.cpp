@@ -136,8 +136,11 @@ Result<> make_private_folder(const fs::path& folder) {
     if (folder.has_parent_path() && folder.parent_path() != folder)
         if (auto parent = make_private_folder(folder.parent_path()); !parent) return parent;
     if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return system_failure();
-    if (!is_folder(folder)) return system_failure(ENOTDIR);
-    return {};
+    if (is_folder(folder)) return {};
+    std::error_code ignored;
+    if (fs::is_symlink(folder, ignored))
+        return fail("диск, на котором лежит папка «{}», не подключён", file_name(folder));
+    return system_failure(ENOTDIR);
 }
 
 Result<fs::path> user_temp_dir() {

@@ -202,6 +202,7 @@ constexpr Row kTable[] = {
     {"video_thumbs", pool, {"key", "count"}},
 
     // editor
+    {"find_moved_video", pool, {"key"}},
     {"filters_test_record", pool, {"secs"}},
     {"video_audio_tracks", pool, {"key"}},
     {"video_bg_import", editor, {"key", "from"}},

@@ -105,6 +105,8 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
+        if (transcript.lines.empty() && !base::json_member(stored, "utterances").empty())
+            return base::fail("речь не распознана, прежний текст остался");
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
@@ -128,7 +130,7 @@ private:
         state_.unfinished.save(state_.queue);
         keep_words(base::json_string(*record, record_files::kRecordId));
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
-        if (!transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
+        if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
         if (transcript.call && !transcript.call->lost.empty())
             return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
         return {};
@@ -359,6 +361,8 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
     }
     plan.separate =
         plan.recognise && (with_speakers || config::is_on(settings, "switches.diarization", true));
+    // Who has the speakers told apart anew asks for no more than that, also where it takes the whole way.
+    plan.pass_on = plan.recognise && !with_speakers;
     plan.height = height ? usable_height(*height) : compression_height(settings);
     return plan;
 }

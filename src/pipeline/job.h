@@ -9,6 +9,7 @@ namespace pipeline {
 struct Plan {
     bool recognise = false;
     bool separate = false;  // the speakers
+    bool pass_on = false;   // the text goes to the integrations, and may get a summary by itself
     bool compress = false;
     int height = 0;            // of the compressed picture
     bool find_record = false;  // the file wasn't whole when its record was looked for

@@ -85,7 +85,7 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
     }
     if (result->is_null()) return events.send("job:gone");
     (*result)["name"] = display_name(job.path);
-    const bool has_text = plan.recognise && !base::json_member(*result, "utterances").empty();
+    const bool has_text = plan.pass_on && !base::json_member(*result, "utterances").empty();
     events.send("job:done", std::move(*result));
     if (has_text) state.text_ready(job.path);
     shell::play_ui_sound_if_on(shell::UiSound::done);

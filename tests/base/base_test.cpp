@@ -71,6 +71,9 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     EXPECT_EQ(*read_file(file), "second");
     EXPECT_FALSE(read_file(file, 3));
     EXPECT_FALSE(write_atomic(file.parent_path(), "a folder is in the way"));
+    fs::create_directory_symlink(folder / "unplugged", folder / "Созвоны");
+    EXPECT_EQ(make_private_folder(folder / "Созвоны").error().text,
+              "диск, на котором лежит папка «Созвоны», не подключён");
     EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 1);  // no temporary file stays
     struct stat status {};
     stat(file.parent_path().c_str(), &status);

@@ -750,3 +750,37 @@ test('new texts get their summaries one after another, without a window, too', a
   await app.process(app.media('C.wav', 'B.wav'));
   assert.match((await app.event('ai:done')).payload.error, /Не выбрана модель/);
 });
+
+/** A record as earlier versions left it, without what was recognised. Its file is older. */
+function writeOld(app, file) {
+  utimesSync(file, 1600000000, 1600000000);
+  app.write('transcripts/1700000000-old.json', JSON.stringify({
+    key: file, file, created_at: 1700000000, names: ['Анна'], utterances: [{ start: 0, end: 1, text: 'старое', speaker: 0 }],
+  }));
+}
+
+test('an old record whose speakers are told apart anew goes nowhere, though it takes a new recognition', async (t) => {
+  const cloud = await startModels(t);
+  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
+  const app = await start(t, { env: cloud.env, settings: { ai } });
+  const vault = join(app.home, 'vault');
+  mkdirSync(vault);
+  await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
+  const [old, fresh] = [app.media('B.wav'), app.media('A.wav')];
+  writeOld(app, old);
+  assert.equal(await app.call('rediarize', { file: old, numSpeakers: null }), true);
+  assert.equal((await app.event('job:done')).payload.names.length, 2);
+
+  await app.process(fresh);
+  assert.equal((await app.event('ai:done')).payload.key, (await app.record(fresh)).record_id);
+  assert.deepEqual(readdirSync(vault), ['A.md']);
+});
+
+test('a new run that hears no words leaves the old ones', async (t) => {
+  const app = await start(t);
+  const file = app.media('silence.wav');
+  writeOld(app, file);
+  await app.call('regenerate', { file, replace: true });
+  assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
+  assert.equal((await app.record(file)).utterances[0].text, 'старое');
+});

@@ -10,7 +10,8 @@ const media = (name, type, seconds = 60) => record({
   key: `/m/${name}.${type}`, file: `/m/${name}.${type}`, title: name, duration_sec: seconds, utterances: utterances(7),
 });
 const RECORDS = [media('a', 'wav'), media('b', 'wav', 0), media('c', 'mkv'), media('guessed', 'wav', 90), media('guessed late', 'wav', 90),
-  media('refused', 'mp3'), media('refused twice', 'mp3')];
+  media('refused', 'mp3'), media('refused twice', 'mp3'),
+  ...['gone', 'moved'].map((name) => ({ ...media(name, 'wav'), kind: 'call', video: `/old/${name}.mp4` }))];
 
 test('the player', async (t) => {
   const { page, problems, close } = await openPage({
@@ -128,6 +129,18 @@ test('the player', async (t) => {
     await open('b');
     await page.evaluate(() => app.seekToSeconds(20));
     await page.waitForFunction(() => app.player.element.currentTime === 20 && app.activeJob().durationSec === 60);
+  });
+
+  await t.test('finds a video that was moved to another disk, and shows no black picture for one that is gone', async () => {
+    await page.evaluate(() => {
+      const { invoke } = korvel;
+      korvel.invoke = (name, args) => (name === 'allow_asset' && args.path.startsWith('/old/') ? Promise.reject(new Error('нет')) : invoke(name, args));
+    });
+    await open('gone');
+    await page.waitForFunction(() => app.player.state.path === '/m/gone.wav' && !document.querySelector('.vid.above'));
+    await page.evaluate(() => { fake.replies.find_moved_video = '/new/moved.wav'; });
+    await open('moved');
+    await page.waitForFunction(() => app.player.state.path === '/new/moved.wav' && app.activeJob().videoPath === '/new/moved.wav');
   });
 
   await t.test('plays on with the copy of a sound that the web view refuses', async () => {

@@ -87,6 +87,19 @@ TEST_F(EditTest, ProjectOfAnotherVideoIsKeptAside) {
     }
 }
 
+TEST_F(EditTest, VideoMovedByHandToTheChosenFolderIsFoundWithWhatWasHiddenBesideIt) {
+    const fs::path folder = home / "Другой диск", moved = folder / video.filename();
+    const fs::path camera = fs::path(".korvel") / (video.stem().native() + ".camera.mp4");
+    write(data / "config.json", Json{{"recording", {{"dir", folder.native()}}}}.dump());
+    write(video.parent_path() / camera, "camera");
+    EXPECT_EQ(find_moved_video(key).value(), "") << "it isn't there either";
+    write(moved, "12345");
+    EXPECT_EQ(find_moved_video(key).value(), moved);
+    EXPECT_EQ(open()["source"]["size"], 5);
+    EXPECT_EQ(read(folder / camera), "camera");
+    EXPECT_EQ(find_moved_video(key).value(), "") << "it is in its place now";
+}
+
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {
     ASSERT_TRUE(video_bg_import(key, file("a.jpg", kJpeg)));
     const std::pair<std::string, const char*> refused[] = {{"//server/a.png", "на этом компьютере"},

@@ -141,7 +141,7 @@ export class Player {
   load(row, only, { quiet = false } = {}) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
-    const loading = this.#firstAllowed(files).then((file) => {
+    const loading = this.#find(row, files).then((file) => {
       if (this.#loading !== loading) return '';
       if (file) return this.#take(file);
       this.#loading = null;
@@ -156,6 +156,13 @@ export class Player {
 
   /** The load that was made or is under way, else a new one. */
   ensureLoaded(options) { return this.#loading || this.load(this.#app.activeJob(), null, options); }
+
+  async #find(row, files) {
+    const found = await this.#firstAllowed(files);
+    if (files[0].path !== row.videoPath || found?.path === row.videoPath) return found;
+    const videoPath = await this.#app.backend.findMovedVideo(row);
+    return videoPath ? this.#firstAllowed(mediaCandidates({ ...row, videoPath })) : found;
+  }
 
   async #firstAllowed(candidates) {
     const tried = new Set();

@@ -351,6 +351,9 @@ const modelOf = ({ backendModels }, { model }) => shortModelLabel(backendModels,
 const canEditVideo = (job, { busy, live }) => !busy && !live
   && (!!job.videoPath || (job.status === 'done' && !isLink(job) && isVideoPath(job.file)));
 
+/** Its video isn't there, only the sound: a picture would stay black. */
+const isOnlyHeard = ({ videoPath, file }, { path }) => !!videoPath && path === file;
+
 export function buildJobVals(app, state, job, v) {
   if (!job) return {};
   const kind = situation(job);
@@ -368,7 +371,7 @@ export function buildJobVals(app, state, job, v) {
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
-    jobPlaysHere: !app.player.state.gone
+    jobPlaysHere: !app.player.state.gone && !isOnlyHeard(job, app.player.state)
       && ((job.mode === 'compress' && job.status === 'done' && !app.player.state.floating) || hasVideo),
     jobPlayer: kind.busy || kind.live || kind.failed ? null : playerVals(app, job, kind),
     jobWork: workVals(app, job, kind, v),

@@ -175,7 +175,8 @@ export class VideoEditor {
     const { backend, videoDefaults } = this.#app;
     const optional = (reply) => reply.catch(() => null);
     await ours(optional(this.flush()));
-    const info = await ours(backend.videoProjectGet(key));
+    let info = await ours(backend.videoProjectGet(key));
+    if (!info.source.exists && await ours(backend.findMovedVideo(row))) info = await ours(backend.videoProjectGet(key));
     this.info = info;
     if (!info.source.exists) {
       this.set({ status: 'missing' });
