@@ -8,6 +8,9 @@
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
 
+// After the test library, whose names its macros would break.
+#include <X11/XKBlib.h>
+
 namespace {
 
 using Desktop = DesktopSession;
@@ -247,6 +250,28 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
     letter.expect("Раз. Три Четыре.");
+}
+
+TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
+    Field letter("gtk"), terminal("xterm");
+    Display* display = XOpenDisplay(nullptr);
+    auto turn = [&](unsigned controls) {
+        XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbStickyKeysMask, controls);
+        XSync(display, False);
+    };
+    turn(XkbStickyKeysMask);
+    ASSERT_TRUE(platform::register_shortcut({platform::kControl | platform::kShift, "Space"}));
+    for (Field* field : {&terminal, &letter}) {  // typed, pasted
+        Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
+        field->dictate("The First.");
+        for (const char* key : {"37", "50", "65"}) Desktop::act(std::string("key ") + key);
+        field->dictate("Two.");
+        for (const char* key : {"50", "38"}) Desktop::act(std::string("key ") + key);
+        field->expect("The First. Two.A");
+    }
+    platform::unregister_all_shortcuts();
+    turn(0);
+    XCloseDisplay(display);
 }
 
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {

@@ -92,6 +92,7 @@ struct Keyboard {
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
+    unsigned latched = 0;                       // those that sticky keys keep for the next key
     std::array<Time, 256> released{};           // when each key was last let go; 0: it has been pressed since
     std::vector<Grab> grabs;
     ShortcutHandler handler;
@@ -198,7 +199,7 @@ bool is_shortcut(size_t key, unsigned held) {
 
 unsigned modifiers_so_far() {
     Keyboard& keys = keyboard();
-    unsigned held = 0;
+    unsigned held = keys.latched;
     for (size_t one = 0; one < keys.down.size(); ++one)
         if (keys.down[one]) held |= keys.modifier_keys[one];
     return held;
@@ -293,6 +294,7 @@ void on_any_input(XGenericEventCookie& event) {
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress) {
         follow_key(key);
+        keys.latched = 0;
     }
 }
 
@@ -408,6 +410,7 @@ void follow_modifiers() {
     const unsigned held = held_modifiers();
     XkbStateRec state;
     XkbGetState(keys.display, XkbUseCoreKbd, &state);
+    keys.latched = state.latched_mods & shortcut_modifiers();
     unsigned reported = state.mods & shortcut_modifiers();
     for (Grab& grab : keys.grabs) {
         std::optional<unsigned> wanted;
