@@ -77,7 +77,8 @@ public:
     inject::Target target;
 
 private:
-    static constexpr const char* kPage = R"(data:text/html,<textarea id=field autofocus></textarea><script>
+    static constexpr const char* kPage =
+        R"(data:text/html,<textarea id=field autofocus style="position:fixed;width:95%;height:90%"></textarea><script>
         let told;
         setInterval(() => {
           if (!document.hasFocus() || document.activeElement !== field || told === field.value) return;
@@ -234,6 +235,18 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     letter.dictate("Четыре.");
     letter.expect("Раз. Два Четыре.");
 
+    // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
+    Field page("chromium");
+    page.dictate("Раз.");
+    Desktop::act("windowactivate --sync " + std::to_string(letter.target.window));
+    letter.dictate("Пять.");
+    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    click(page);
+    page.dictate("Два.");
+    click(page);
+    page.dictate("Три.");
+    page.expect("Раз. Два.Три.");
+
     Field terminal("xterm");
     terminal.dictate("Раз.");
     click(terminal);
@@ -266,8 +279,8 @@ TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
         field->dictate("The First.");
         for (const char* key : {"37", "50", "65"}) Desktop::act(std::string("key ") + key);
         field->dictate("Two.");
-        for (const char* key : {"50", "38"}) Desktop::act(std::string("key ") + key);
-        field->expect("The First. Two.A");
+        for (const char* key : {"50", "10"}) Desktop::act(std::string("key ") + key);
+        field->expect("The First. Two.!");
     }
     platform::unregister_all_shortcuts();
     turn(0);
