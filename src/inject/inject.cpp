@@ -170,12 +170,13 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     static std::map<uint64_t, int> programs;  // by window: their numbers are used again
     auto window = platform::front_window();
     const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
-    int before = is_known ? platform::texts_before_cursor(window->id) : 0;
+    const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
     // programs tell what stands there.
-    platform::TextAround around;
-    if (window) around = platform::text_around_cursor(3).value_or(around);
-    if (before == 0) before = is_behind_word(around.before);
+    const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
+    const platform::TextAround around = told.value_or(platform::TextAround());
+    const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
+    const int before = is_sure ? texts.count : is_behind_word(around.before);
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
     std::string piece = fmt::format("{}{}", before > 0 && !is_apart ? " " : "", text);

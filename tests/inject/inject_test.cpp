@@ -8,6 +8,9 @@
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
 
+// After the test library, whose names its macros would break.
+#include <X11/XKBlib.h>
+
 namespace {
 
 using Desktop = DesktopSession;
@@ -74,7 +77,8 @@ public:
     inject::Target target;
 
 private:
-    static constexpr const char* kPage = R"(data:text/html,<textarea id=field autofocus></textarea><script>
+    static constexpr const char* kPage =
+        R"(data:text/html,<textarea id=field autofocus style="position:fixed;width:95%;height:90%"></textarea><script>
         let told;
         setInterval(() => {
           if (!document.hasFocus() || document.activeElement !== field || told === field.value) return;
@@ -231,6 +235,18 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     letter.dictate("Четыре.");
     letter.expect("Раз. Два Четыре.");
 
+    // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
+    Field page("chromium");
+    page.dictate("Раз.");
+    Desktop::act("windowactivate --sync " + std::to_string(letter.target.window));
+    letter.dictate("Пять.");
+    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    click(page);
+    page.dictate("Два.");
+    click(page);
+    page.dictate("Три.");
+    page.expect("Раз. Два.Три.");
+
     Field terminal("xterm");
     terminal.dictate("Раз.");
     click(terminal);
@@ -247,6 +263,28 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
     letter.expect("Раз. Три Четыре.");
+}
+
+TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
+    Field letter("gtk"), terminal("xterm");
+    Display* display = XOpenDisplay(nullptr);
+    auto turn = [&](unsigned controls) {
+        XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbStickyKeysMask, controls);
+        XSync(display, False);
+    };
+    turn(XkbStickyKeysMask);
+    ASSERT_TRUE(platform::register_shortcut({platform::kControl | platform::kShift, "Space"}));
+    for (Field* field : {&terminal, &letter}) {  // typed, pasted
+        Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
+        field->dictate("The First.");
+        for (const char* key : {"37", "50", "65"}) Desktop::act(std::string("key ") + key);
+        field->dictate("Two.");
+        for (const char* key : {"50", "10"}) Desktop::act(std::string("key ") + key);
+        field->expect("The First. Two.!");
+    }
+    platform::unregister_all_shortcuts();
+    turn(0);
+    XCloseDisplay(display);
 }
 
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {

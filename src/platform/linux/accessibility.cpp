@@ -95,23 +95,33 @@ public:
     }
 
     // Word processors give the focus to a view and, within it, to a paragraph that isn't in that list.
-    std::optional<Node> focus_within(const Node& view, int levels = 3) {
+    std::optional<TextAround> text_within(const Node& view, int characters, int levels) {
         constexpr int kMost = 200;  // a table's cells are too many even to be counted up
         Variant count = property(view, kAccessible, "ChildCount");
         if (levels == 0 || !count || !g_variant_is_of_type(count.get(), G_VARIANT_TYPE_INT32) ||
             g_variant_get_int32(count.get()) > kMost)
             return std::nullopt;
         for (const Node& part : children(view)) {
-            if (is(part, kFocused)) return part;
-            if (auto found = focus_within(part, levels - 1)) return found;
+            if (is(part, kFocused))
+                if (auto around = text_around_cursor(part, characters)) return around;
+            if (auto around = text_within(part, characters, levels - 1)) return around;
         }
         return std::nullopt;
+    }
+
+    std::optional<Node> parent(const Node& node) {
+        Variant answer = property(node, kAccessible, "Parent");
+        if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(so)"))) return std::nullopt;
+        const char *owner = "", *path = "";
+        g_variant_get(answer.get(), "(&s&o)", &owner, &path);
+        return Node{owner, path};
     }
 
     std::optional<TextAround> text_around_cursor(const Node& field, int characters) {
         Variant cursor = property(field, kText, "CaretOffset");
         if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
         int start = g_variant_get_int32(cursor.get()), end = start;
+        if (start < 0) return std::nullopt;  // it is elsewhere
         gint32 selected = 0;
         if (Variant count = call(field, kText, "GetNSelections", nullptr, "(i)"))
             g_variant_get(count.get(), "(i)", &selected);
@@ -190,8 +200,10 @@ std::optional<TextAround> text_around_cursor(int characters) {
         auto field = window ? bus.focus(window->program) : std::nullopt;
         if (!field) return std::nullopt;
         if (auto around = bus.text_around_cursor(*field, characters)) return around;
-        field = bus.focus_within(*field);
-        return field ? bus.text_around_cursor(*field, characters) : std::nullopt;
+        if (auto around = bus.text_within(*field, characters, 3)) return around;
+        // A paragraph that the cursor has left may go on as the one with the focus.
+        const auto view = bus.parent(*field);
+        return view ? bus.text_within(*view, characters, 1) : std::nullopt;
     });
 }
 

@@ -129,6 +129,8 @@ public:
         XkbGetState(display_, XkbUseCoreKbd, &before_);
         group_ = before_.group;
         map_ = XkbGetMap(display_, XkbAllClientInfoMask, XkbUseCoreKbd);
+        sticky_ = map_ && XkbGetControls(display_, XkbControlsEnabledMask, map_) == Success &&
+                  (map_->ctrls->enabled_ctrls & XkbStickyKeysMask);
     }
     ~Keyboard() {
         if (caps_lifted_) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, LockMask);
@@ -220,6 +222,9 @@ public:
             down_[key] = down[key / 8] & (1 << (key % 8));
             if (down_[key] && (map_->map->modmap[key] & kHeld)) press(static_cast<KeyCode>(key), false);
         }
+        if (!sticky_) return;
+        XkbLatchModifiers(display_, XkbUseCoreKbd, kHeld, 0);
+        XkbLockModifiers(display_, XkbUseCoreKbd, kHeld, 0);
     }
 
     void pause() {
@@ -254,12 +259,14 @@ private:
         for (bool down : {true, false}) press(native::kNoKey, down);
         XSync(display_, False);
     }
+    // Sticky keys keep the modifier for the next key, and are switched off where two are down at once.
     void tap(KeyCode key, KeySym modifier) {
         KeyCode held = modifier == NoSymbol ? 0 : XKeysymToKeycode(display_, modifier);
         if (held) press(held, true);
+        if (held && sticky_) press(held, false);
         press(key, true);
         press(key, false);
-        if (held) press(held, false);
+        if (held && !sticky_) press(held, false);
     }
 
     KeySym symbol_at(int key, unsigned group, int level) {
@@ -308,7 +315,7 @@ private:
     XkbDescPtr map_ = nullptr;
     XkbStateRec before_{};
     unsigned group_ = 0;
-    bool caps_lifted_ = false;
+    bool caps_lifted_ = false, sticky_ = false;
     std::bitset<256> down_;
     Keys keys_;
     std::vector<Key> free_, lent_;

@@ -79,8 +79,9 @@ struct Grab {
 
 // Of a window that text was put into.
 struct Cursor {
-    int texts = 0;  // right before it
+    TextsBefore texts{};
     bool in_terminal = false;
+    bool is_left = false;  // the user has been in other windows since
 };
 
 // A connection of its own: refused keys are told apart from faults of the windows.
@@ -92,6 +93,7 @@ struct Keyboard {
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
+    unsigned latched = 0;                       // those that sticky keys keep for the next key
     std::array<Time, 256> released{};           // when each key was last let go; 0: it has been pressed since
     std::vector<Grab> grabs;
     ShortcutHandler handler;
@@ -198,7 +200,7 @@ bool is_shortcut(size_t key, unsigned held) {
 
 unsigned modifiers_so_far() {
     Keyboard& keys = keyboard();
-    unsigned held = 0;
+    unsigned held = keys.latched;
     for (size_t one = 0; one < keys.down.size(); ++one)
         if (keys.down[one]) held |= keys.modifier_keys[one];
     return held;
@@ -238,8 +240,8 @@ int texts_after(size_t key, const Cursor& cursor) {
     auto is_command = [&](KeySym letter, size_t place) {
         return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
     };
-    if (is_command(XK_z, kZ)) return std::max(cursor.texts - 1, 0);
-    if (is_command(XK_v, kV)) return cursor.texts + 1;
+    if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
+    if (is_command(XK_v, kV)) return cursor.texts.count + 1;
     if (held & ControlMask) return 0;
     return (meaning == XK_End && !held) ||
            base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
@@ -256,11 +258,15 @@ void follow_key(size_t key) {
     native::XServer& server = cursor_server();
     if (!server.works()) return cursors.clear();
     for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
-        if (auto cursor = cursors.find(front); cursor != cursors.end())
-            cursor->second.texts = texts_after(key, cursor->second);
+        for (auto& [window, cursor] : cursors)
+            if (window == front)
+                cursor.texts = {texts_after(key, cursor)};
+            else
+                cursor.is_left = true;
 }
 
-// In a terminal the first button only selects.
+// In a terminal the first button only selects. A click that comes back from another window mostly goes on
+// where the text ended.
 void follow_click(size_t button) {
     auto& cursors = keyboard().cursors;
     if (cursors.empty()) return;
@@ -271,7 +277,12 @@ void follow_click(size_t button) {
     std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
     for (auto& [window, cursor] : cursors) {
         const bool only_selects = cursor.in_terminal && button == 1;
-        if (pointer && pointer->child == server.top_of(window) && !only_selects) cursor.texts = 0;
+        if (!pointer || pointer->child != server.top_of(window))
+            cursor.is_left = true;
+        else if (std::exchange(cursor.is_left, false))
+            cursor.texts.is_guess = !only_selects;
+        else if (!only_selects)
+            cursor.texts = {};
     }
 }
 
@@ -293,6 +304,7 @@ void on_any_input(XGenericEventCookie& event) {
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress) {
         follow_key(key);
+        keys.latched = 0;
     }
 }
 
@@ -408,6 +420,7 @@ void follow_modifiers() {
     const unsigned held = held_modifiers();
     XkbStateRec state;
     XkbGetState(keys.display, XkbUseCoreKbd, &state);
+    keys.latched = state.latched_mods & shortcut_modifiers();
     unsigned reported = state.mods & shortcut_modifiers();
     for (Grab& grab : keys.grabs) {
         std::optional<unsigned> wanted;
@@ -470,12 +483,15 @@ void unregister_all_shortcuts() {
 
 void watch_cursor(uint64_t window, int texts, bool is_terminal) {
     run_on_main_sync([=] {
-        if (catch_up()) keyboard().cursors[static_cast<xcb_window_t>(window)] = {texts, is_terminal};
+        if (!catch_up()) return;
+        auto& cursors = keyboard().cursors;
+        for (auto& [other, cursor] : cursors) cursor.is_left = true;
+        cursors[static_cast<xcb_window_t>(window)] = {{texts}, is_terminal};
     });
 }
 
-int texts_before_cursor(uint64_t window) {
-    auto texts = std::make_shared<std::atomic<int>>(0);
+TextsBefore texts_before_cursor(uint64_t window) {
+    auto texts = std::make_shared<std::atomic<TextsBefore>>();
     run_on_main_sync([texts, window] {
         if (!catch_up()) return;
         auto& cursors = keyboard().cursors;
