@@ -45,7 +45,7 @@ export const navigation = {
     const renamed = [...document.querySelectorAll('.person')].find((row) => row.querySelector('.nm')?.title === this._renamedTo);
     const inRow = [renamed, ...this._rowsNear].map((row) => row && reachableIn(row)[0]);
     const tool = document.querySelector('.ve-tools button:not(:disabled)');  // the editor's panel rests while one crops
-    focusQuietly(document.querySelector('.wiz h1') || [...inRow, panel, tool].find((place) => place && isReachable(place)) || this.screenRef.current);
+    focusQuietly(document.querySelector('.wiz') || [...inRow, panel, tool].find((place) => place && isReachable(place)) || this.screenRef.current);
   },
 
   /** A dialog leaves the place known that it was opened from. */
