@@ -61,6 +61,8 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.waitForFunction(() => fake.named('bench_run').length);
   assert.deepEqual(await calls('bench_run'), [{ repos: [PARAKEET] }]);
   await emit('models:done', { ok: true });
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => text === 'Компоненты обработки готовы'));
+  assert.equal((await calls('say')).some(({ text }) => text.includes('Файлы уже')), false);  // home is behind
   await emit('bench:row', { repo: PARAKEET, x: 9, phrase: 4.2 });
   await emit('bench:done', {});
   await page.getByText('Диктовка: текст через ~4 с').waitFor();

@@ -241,17 +241,16 @@ const BODIES = {
   features: featuresStep, perm: permissionsStep, dict: dictationStep, calls: callsStep, ai: aiStep, done: doneStep,
 };
 
-/** A new step is told as a dialog: a screen reader may pass over a heading that gets the focus. */
-const startHere = (heading) => focusQuietly(heading?.closest('.wiz'));
-
 export function renderOnboarding(app, v) {
   const step = v.onbStep;
   if (!app.state.onboardingOpen) return null;
   const showsBadge = v.onbDlBadge && !(step === 'done' && !v.onbReady);
-  return html`<section class="wiz" role="dialog" aria-label=${v.onbTitle} aria-describedby="step-lead" tabindex="-1">
+  // A screen reader passes over a heading that gets the focus, and tells a dialog by the name that it came with.
+  return html`<section class="wiz" key=${step} role="dialog" aria-label=${v.onbTitle} aria-describedby="step-lead" tabindex="-1"
+    ref=${focusQuietly}>
     <div class="whead">${v.onbSteps.length > 1 && stepLine(v.onbSteps)}${
       showsBadge && downloadBadge(v.onbDlBadge)}</div>
-    <div class="wbody" key=${step}><div class="wcol"><div class="head"><h1 class="title" ref=${startHere}>${v.onbTitle}</h1>
+    <div class="wbody"><div class="wcol"><div class="head"><h1 class="title">${v.onbTitle}</h1>
       <p class="lead" id="step-lead">${nbsp(v.onbLead)}</p></div>${BODIES[step](app, v)}</div></div>
     ${foot(app, v)}
   </section>`;
