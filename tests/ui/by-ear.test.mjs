@@ -39,6 +39,15 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   const stops = await page.locator('[role="radiogroup"]').evaluateAll((rows) => rows.filter((row) => row.offsetParent)
     .map((row) => [...row.querySelectorAll('[tabindex="0"]')].map((radio) => radio.ariaChecked).join()));
   assert.ok(stops.length > 5 && stops.every((chosen) => chosen === 'true'), String(stops));
+  // So is the menu of pages. To pass one isn't to open it: some begin to listen.
+  await page.getByRole('tab', { name: 'Созвоны' }).focus();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await page.evaluate(() => app.state.settingsPage), 'calls');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await page.evaluate(() => [app.state.settingsPage, !!document.activeElement.closest('.spanel')]), ['hotkeys', true]);
+  await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
   await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');
