@@ -28,6 +28,7 @@ import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
+import { renewRenamedButtons } from './renamed-buttons.js';
 import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
@@ -127,6 +128,7 @@ class App extends Component {
     setTimecodeHandler(this.seekToSeconds, () => this.activeJob()?.durationSec);
     this.watchPlayer();
     readNewsOut();
+    renewRenamedButtons();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }
