@@ -17,8 +17,14 @@ function renew(button) {
   else button.removeAttribute('role');
 }
 
+const onBlur = ({ target }) => renew(target);
+
 export function renewRenamedButtons() {
   new MutationObserver((changes) => {
-    new Set(changes.filter(renames).map(({ target }) => buttonOf(target)).filter(Boolean)).forEach(renew);
+    for (const button of new Set(changes.filter(renames).map(({ target }) => buttonOf(target)).filter(Boolean))) {
+      // What a press has switched is told of the button that was pressed.
+      if (button === document.activeElement) button.addEventListener('blur', onBlur, { once: true });
+      else renew(button);
+    }
   }).observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: NAMES, attributeOldValue: true });
 }
