@@ -197,7 +197,8 @@ class App extends Component {
         ${renderToasts(v)}
         <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
-          <main class=${v.screenClass} aria-label=${screenName(this, v)} ref=${this.screenRef} tabIndex="-1">
+          <main class=${v.screenClass} ref=${this.screenRef} tabIndex="-1">
+            <div class="sr" key=${`at ${screenName(this, v)}`} role="region" aria-label=${screenName(this, v)} tabIndex="-1"></div>
             ${renderHome(this, v)}
             ${renderSettings(this, v)}
             ${renderJob(this, v)}
