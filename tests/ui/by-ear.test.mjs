@@ -39,6 +39,15 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   const stops = await page.locator('[role="radiogroup"]').evaluateAll((rows) => rows.filter((row) => row.offsetParent)
     .map((row) => [...row.querySelectorAll('[tabindex="0"]')].map((radio) => radio.ariaChecked).join()));
   assert.ok(stops.length > 5 && stops.every((chosen) => chosen === 'true'), String(stops));
+  // So is the menu of pages. To pass one isn't to open it: some begin to listen.
+  await page.getByRole('tab', { name: 'Созвоны' }).focus();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await page.evaluate(() => app.state.settingsPage), 'calls');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await page.evaluate(() => [app.state.settingsPage, !!document.activeElement.closest('.spanel')]), ['hotkeys', true]);
+  await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
   await page.waitForFunction(() => fake.named('set_call_rule').at(-1)?.rule === 'off');
@@ -48,6 +57,31 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.evaluate(() => { fake.replies.list_models = []; });
   await page.locator('[title="Удалить Whisper base"]').press('Enter');
   await focused('Расшифровка');
+
+  // Another kind of box would be another place to a screen reader, and what it knew in there be nowhere.
+  assert.equal(await page.evaluate(async () => {
+    const boxes = new Set();
+    for (const screen of ['home', 'history', 'job', 'people', 'settings']) {
+      app.setState({ screen });
+      await app.stateApplied();
+      boxes.add(getComputedStyle(document.querySelector('main')).display);
+    }
+    return boxes.size;
+  }), 1);
+  // It reads the new name of a button only if that seems to be another one; a new icon alone renames nothing.
+  assert.deepEqual(await page.evaluate(async () => {
+    const button = document.querySelector('.rail button');
+    let times = 0;
+    new MutationObserver(() => { times += 1; }).observe(button, { attributeFilter: ['role'] });
+    const renewed = async (change) => {
+      const before = times;
+      change();
+      await new Promise(requestAnimationFrame);
+      return times > before;
+    };
+    return [await renewed(() => button.append(document.createElement('svg'))), await renewed(() => { button.ariaLabel = 'Домой'; }),
+      button.getAttribute('role')];
+  }), [false, true, null]);
 
   await show('speakers');
   assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);

@@ -21,7 +21,7 @@ test('lists', async (t) => {
 
   await t.test('arrows and Tab stay inside, Escape gives the focus back', async () => {
     await page.getByRole('button', { name: 'Действия' }).press('Enter');
-    assert.equal(await after('ArrowDown'), 'Показать в папке');
+    assert.equal(await focused(), 'Показать в папке');  // a screen reader would pass over the list itself
     // With the focus gone, and the page drawn anew, the list hears the keys all the same.
     await page.evaluate(() => {
       document.activeElement.blur();

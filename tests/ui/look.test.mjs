@@ -69,7 +69,7 @@ test('at 200 % a click reaches the sections in the title bar, and what has the f
   const { page, close } = await openPage({}, { width: 680, height: 450 });
   t.after(close);
   await page.getByRole('button', { name: 'История' }).click({ timeout: 30_000 });
-  await page.getByRole('main', { name: 'История' }).waitFor();
+  await page.getByRole('region', { name: 'История' }).waitFor();
   await page.getByRole('button', { name: 'Настройки' }).click();
   const rooms = await page.locator('.spage button').evaluateAll((buttons) => buttons.slice(0, -1).map((button) => {
     button.focus();

@@ -61,6 +61,8 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.waitForFunction(() => fake.named('bench_run').length);
   assert.deepEqual(await calls('bench_run'), [{ repos: [PARAKEET] }]);
   await emit('models:done', { ok: true });
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => text === 'Компоненты обработки готовы'));
+  assert.equal((await calls('say')).some(({ text }) => text.includes('Файлы уже')), false);  // home is behind
   await emit('bench:row', { repo: PARAKEET, x: 9, phrase: 4.2 });
   await emit('bench:done', {});
   await page.getByText('Диктовка: текст через ~4 с').waitFor();
@@ -68,7 +70,7 @@ test('choose a model, download it, measure it, begin', async (t) => {
   // The lighter model is a click away, and is measured as soon as it has come.
   await button('Быстрее: GigaAM v4 · 276 МБ').click();
   await page.getByRole('heading', { name: 'Скачиваем модель' }).waitFor();
-  await page.waitForFunction(() => document.activeElement.matches('.wiz h1'));  // the pressed button is gone
+  await page.waitForFunction(() => document.activeElement.matches('.wiz'));  // the pressed button is gone
   assert.deepEqual(await calls('download_model'), [{ repo: GIGAAM }]);
   await page.evaluate((models) => { fake.replies.list_models = models; }, MODELS.map((model) => ({ ...model, downloaded: true })));
   await emit('models:done', { ok: true, repo: GIGAAM });
@@ -112,7 +114,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
-    await page.waitForFunction(() => document.activeElement.matches('.wiz h1'));  // a new step is read from there on
+    await page.waitForFunction(() => document.activeElement.ariaLabel === document.querySelector('.wiz h1').textContent);  // a new step is read out
     for (const width of [680, 899, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);

@@ -29,6 +29,7 @@ import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
+import { renewRenamedButtons } from './renamed-buttons.js';
 import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
@@ -129,6 +130,7 @@ class App extends Component {
     this.watchPlayer();
     readNewsOut();
     keepKeysInOrder();
+    renewRenamedButtons();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }
@@ -197,7 +199,8 @@ class App extends Component {
         ${renderToasts(v)}
         <div class="body" style=${onboardingOpen ? { visibility: 'hidden' } : undefined}>
           ${renderNav(this, v)}
-          <main class=${v.screenClass} aria-label=${screenName(this, v)} ref=${this.screenRef} tabIndex="-1">
+          <main class=${v.screenClass} ref=${this.screenRef} tabIndex="-1">
+            <div class="sr" key=${`at ${screenName(this, v)}`} role="region" aria-label=${screenName(this, v)} tabIndex="-1"></div>
             ${renderHome(this, v)}
             ${renderSettings(this, v)}
             ${renderJob(this, v)}

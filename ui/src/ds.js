@@ -109,16 +109,18 @@ export const chip = (content, onClick, { on, role, kind, ...rest } = {}) => html
 
 const choicesIn = (group) => [...group.querySelectorAll('[role="radio"]:enabled, [role="tab"]:enabled')];
 
-/** Arrows choose among radio buttons or tabs, which together are one stop of the Tab key. */
-export function chooseByArrows(e) {
+/** Arrows lead through radio buttons or tabs, which together are one stop of the Tab key. */
+export function walkByArrows(e) {
   const all = choicesIn(e.currentTarget);
-  if (!ARROWS[e.key] || !all.includes(e.target)) return;
+  if (!ARROWS[e.key] || !all.includes(e.target)) return null;
   e.preventDefault();
   const [across, down] = ARROWS[e.key];
   const next = all.at((all.indexOf(e.target) + across + down) % all.length);
   next.focus();
-  next.click();
+  return next;
 }
+
+export const chooseByArrows = (e) => walkByArrows(e)?.click();
 
 /** After every drawing, as only then it is known which of them can be chosen. */
 function makeOneStop(group) {

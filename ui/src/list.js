@@ -62,7 +62,10 @@ export class List extends Component {
     this.takeFocus();
   }
 
-  componentDidUpdate() { this.place(); }
+  componentDidUpdate() {
+    this.place();
+    if (this.byKeys && document.activeElement === this.base) this.takeFocus();  // its entries may come later
+  }
 
   componentWillUnmount() {
     this.listeners.forEach(([event, handler]) => window.removeEventListener(event, handler, true));
@@ -91,9 +94,12 @@ export class List extends Component {
 
   takeFocus() {
     const { base: list } = this;
-    if (list.contains(document.activeElement)) return;
+    const { activeElement } = document;
+    if (activeElement !== list && list.contains(activeElement)) return;
     const chosen = list.querySelector(CHOSEN);
-    focusQuietly(list.querySelector(TEXT_FIELD) || chosen || (this.props.bare ? reachableIn(list)[0] : list));
+    // Screen readers pass over a list without a role.
+    this.byKeys ??= !this.props.role && activeElement.matches(':focus-visible');
+    focusQuietly(list.querySelector(TEXT_FIELD) || chosen || ((this.props.bare || this.byKeys) && reachableIn(list)[0]) || list);
     chosen?.scrollIntoView({ block: 'nearest' });
   }
 

@@ -7,9 +7,12 @@ const newsOf = ({ target, addedNodes }) => [...addedNodes].map((node) => {
   return node.matches?.('[role="alert"]') ? node : node.querySelector?.('[role="alert"]');
 });
 
+/** What stands behind the wizard is no news. */
+const isBehind = (node) => getComputedStyle(node.nodeType === Node.TEXT_NODE ? node.parentElement : node).visibility === 'hidden';
+
 export function readNewsOut(root = document.body) {
   new MutationObserver((changes) => {
-    const texts = new Set(changes.flatMap(newsOf).map((node) => node?.textContent.trim()).filter(Boolean));
+    const texts = new Set(changes.flatMap(newsOf).map((node) => node && !isBehind(node) && node.textContent.trim()).filter(Boolean));
     if (texts.size) invokeQuietly('say', { text: [...texts].join('. ') });
   }).observe(root, { childList: true, subtree: true });
 }

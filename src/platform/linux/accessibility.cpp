@@ -1,6 +1,7 @@
 #include "platform/linux/accessibility.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
 #include <vector>
 
@@ -34,16 +35,7 @@ bool has_state(GVariant* states, int bit) {
 
 class AccessibilityBus {
 public:
-    AccessibilityBus() {
-        auto session = session_bus();
-        if (!session) return;
-        Variant address(g_dbus_connection_call_sync(
-            session.get(), "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
-            G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
-        if (!address) return;
-        const char* text = "";
-        g_variant_get(address.get(), "(&s)", &text);
-        bus_ = connect_to_bus(text);
+    AccessibilityBus() : bus_(accessibility_bus()) {
         // GTK 3 programs list what they show only once somebody listens. This event is a rare one.
         call({kRegistry, "/org/a11y/atspi/registry"}, kRegistry, "RegisterEvent",
              g_variant_new("(s)", "window:activate"), nullptr);
@@ -184,6 +176,19 @@ auto ask(F question) {
 }
 
 }  // namespace
+
+Object<GDBusConnection> accessibility_bus() {
+    if (const char* address = std::getenv("AT_SPI_BUS_ADDRESS")) return connect_to_bus(address);
+    auto session = session_bus();
+    if (!session) return nullptr;
+    Variant address(g_dbus_connection_call_sync(session.get(), "org.a11y.Bus", "/org/a11y/bus",
+                                                "org.a11y.Bus", "GetAddress", nullptr, G_VARIANT_TYPE("(s)"),
+                                                G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
+    if (!address) return nullptr;
+    const char* text = "";
+    g_variant_get(address.get(), "(&s)", &text);
+    return connect_to_bus(text);
+}
 
 FrontWindow front_wayland_window() {
     FrontWindow front = ask([](AccessibilityBus& bus) {

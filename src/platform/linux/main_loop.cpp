@@ -22,6 +22,7 @@
 #include "platform/instance.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/media_links.h"
+#include "platform/linux/reader_keys.h"
 #include "platform/linux/session.h"
 
 namespace platform {
@@ -119,6 +120,7 @@ bool prepare_main_loop() {
         gdk_set_allowed_backends("x11,*");  // keys, panels and places need X11
         bool opened = gtk_init_check(nullptr, nullptr);
         if (opened) native::follow_scale();
+        if (opened) native::let_only_keys_wait_for_readers();
         std::setlocale(LC_NUMERIC, "C");  // libraries that print numbers for other programs rely on the point
         return opened;
     }();

@@ -49,7 +49,9 @@ export const navigation = {
     const renamed = [...document.querySelectorAll('.person')].find((row) => row.querySelector('.nm')?.title === this._renamedTo);
     const inRow = [renamed, ...this._rowsNear].map((row) => row && reachableIn(row)[0]);
     const tool = document.querySelector('.ve-tools button:not(:disabled)');  // the editor's panel rests while one crops
-    focusQuietly(document.querySelector('.wiz h1') || [...inRow, panel, tool].find((place) => place && isReachable(place)) || this.screenRef.current);
+    // A screen reader would read an old name of what stays, so each screen has a start of its own.
+    const start = this.screenRef.current.firstChild;
+    focusQuietly(document.querySelector('.wiz') || [...inRow, panel, tool].find((place) => place && isReachable(place)) || start);
   },
 
   /** A dialog leaves the place known that it was opened from. */

@@ -245,11 +245,12 @@ const systemEvents = {
     const waits = wasModel ? waited : !!offline;
     this._pendingModelRepo = null;
     this.app.setState({
-      modelDownloading: null, modelDownloadProgress: 0, toolDownload: null, lineGone: false,
+      modelDownloading: null, modelDownloadProgress: 0, lineGone: false, ...(!ok && { toolDownload: null }),
       componentError: waits ? NO_LINE : ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
     });
     if (waits) this.tryComponentsLater();
-    this.refreshComponentStatus();
+    // Until it is known what has come, home would offer to download it.
+    this.refreshComponentStatus().then(() => ok && this.app.setState({ toolDownload: null }));
     this.app.onbDownloadFinished(ok && repo);
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');

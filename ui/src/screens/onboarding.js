@@ -1,5 +1,6 @@
 // The first-run wizard: over the whole window, so that nothing distracts from the next step.
 import { addPill, announced, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
+import { focusQuietly } from '../dialog.js';
 import { capFirst } from '../format.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
@@ -240,18 +241,17 @@ const BODIES = {
   features: featuresStep, perm: permissionsStep, dict: dictationStep, calls: callsStep, ai: aiStep, done: doneStep,
 };
 
-/** A new step is read from its heading on. */
-const startHere = (heading) => heading?.focus({ preventScroll: true });
-
 export function renderOnboarding(app, v) {
   const step = v.onbStep;
   if (!app.state.onboardingOpen) return null;
   const showsBadge = v.onbDlBadge && !(step === 'done' && !v.onbReady);
-  return html`<section class="wiz" role="dialog" aria-label="Первая настройка">
+  // A screen reader passes over a heading that gets the focus, and tells a dialog by the name that it came with.
+  return html`<section class="wiz" key=${step} role="dialog" aria-label=${v.onbTitle} aria-describedby="step-lead" tabindex="-1"
+    ref=${focusQuietly}>
     <div class="whead">${v.onbSteps.length > 1 && stepLine(v.onbSteps)}${
       showsBadge && downloadBadge(v.onbDlBadge)}</div>
-    <div class="wbody" key=${step}><div class="wcol"><div class="head"><h1 class="title" tabindex="-1" ref=${startHere}>${v.onbTitle}</h1>
-      <p class="lead">${nbsp(v.onbLead)}</p></div>${BODIES[step](app, v)}</div></div>
+    <div class="wbody"><div class="wcol"><div class="head"><h1 class="title">${v.onbTitle}</h1>
+      <p class="lead" id="step-lead">${nbsp(v.onbLead)}</p></div>${BODIES[step](app, v)}</div></div>
     ${foot(app, v)}
   </section>`;
 }

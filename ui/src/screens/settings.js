@@ -1,4 +1,5 @@
 // The settings screen: a menu with a search, and the chosen page. Every control writes at once.
+import { walkByArrows } from '../ds.js';
 import { List } from '../list.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
@@ -27,25 +28,32 @@ function openPage(app, page) {
   app.setState({ navDropdownOpen: false });
 }
 
-const itemOf = (app, current) => (page) => html`<button type="button" key=${page.key} id=${`settings-nav-${page.key}`}
+/** Beside the page they are tabs: one stop of the Tab key, which the page comes after. */
+const asTab = (isOn, isStop) => ({ role: 'tab', 'aria-selected': isOn, tabIndex: isStop ? 0 : -1 });
+
+const itemOf = (app, current, stop) => (page) => html`<button type="button" key=${page.key} id=${`settings-nav-${page.key}`}
   class=${['sitem', page.key === current && 'on', page.hint !== undefined && 'hit'].filter(Boolean).join(' ')}
-  aria-current=${page.key === current ? 'page' : undefined} onClick=${() => openPage(app, page.key)}>
+  aria-current=${page.key === current ? 'page' : undefined} ...${stop && asTab(page.key === current, page.key === stop)}
+  onClick=${() => openPage(app, page.key)}>
   <span class="ic">${Icon(page.icon, 16)}</span>${page.hint === undefined ? page.label
     : html`<span>${page.label}${page.hint && html`<small>${page.hint}</small>`}</span>`}</button>`;
 
-function menuItems(app, pages, found, current) {
+function menuItems(app, pages, found, current, isList) {
+  const shown = found || pages;
+  const stop = !isList && (shown.find(({ key }) => key === current) || shown[0])?.key;
+  const item = itemOf(app, current, stop);
   if (!found) {
     return groupPages(pages).map((group) => html`<div class="sgroup" key=${group.key}>${group.label && html`<div class="cap scap">${
-      group.label}</div>`}${group.items.map(itemOf(app, current))}</div>`);
+      group.label}</div>`}${group.items.map(item)}</div>`);
   }
-  return found.length ? html`<div class="sgroup">${found.map(itemOf(app, current))}</div>`
+  return found.length ? html`<div class="sgroup">${found.map(item)}</div>`
     : html`<p class="snone" role="status">Ничего не нашлось. Попробуйте другое слово — например «ключ», «микрофон» или «корзина».</p>`;
 }
 
 // The open drop-down shows the current page without scrolling.
 const showCurrent = (list) => list?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
 
-function menu(app, pages, current) {
+function menu(app, pages, current, isList) {
   const { settingsQuery, navDropdownOpen } = app.state;
   const found = findPages(settingsQuery, pages, ({ key }) => titlesIn(BODIES[key](app)));
   const search = (query) => app.setState({ settingsQuery: query });
@@ -61,8 +69,9 @@ function menu(app, pages, current) {
   }} />
       ${found && html`<button type="button" aria-label="Очистить" title="Очистить" onClick=${() => search('')}>${
         Icon('i-x', 12, 2.4)}</button>`}</div>
-    <div class="sitems" ref=${navDropdownOpen ? showCurrent : undefined}>${
-      menuItems(app, pages, found, current)}</div></nav>`;
+    <div class="sitems" ref=${navDropdownOpen ? showCurrent : undefined} ...${!isList && found?.length !== 0 && {
+      role: 'tablist', 'aria-label': 'Разделы', 'aria-orientation': 'vertical', onKeyDown: walkByArrows }}>${
+      menuItems(app, pages, found, current, isList)}</div></nav>`;
 }
 
 // ---- frame ---------------------------------------------------------------------------------
@@ -75,7 +84,7 @@ function settingsScreen(app, v) {
     onClick=${app.goBackFromSettings}>${Icon('i-arrowleft', 15)}</button>`;
   const action = HEAD_ACTIONS[page.key]?.(app);
   const dropsDown = navDropdownOpen && v.narrowSettings;
-  const nav = menu(app, pages, page.key);
+  const nav = menu(app, pages, page.key, v.narrowSettings);
   return html`<div class=${dropsDown ? 'sets open' : 'sets'}>
     ${v.narrowSettings && html`<div class="spick">${back}<button type="button" class="glass pickbtn"
       aria-label=${`Раздел настроек: ${page.label}`} aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>

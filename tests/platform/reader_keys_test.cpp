@@ -1,0 +1,90 @@
+#include "platform/linux/reader_keys.h"
+
+#include <cstdlib>
+
+#include "desktop_session.h"
+#include "platform/linux/bus.h"
+
+using platform::native::Object;
+
+namespace {
+
+// Stands where a screen reader is asked about keys, on this very main loop: whoever waits for its answer
+// waits for ever.
+class Reader {
+public:
+    struct Question {
+        GDBusMethodInvocation* call;
+        std::string key;
+        void answer(bool keep) const {
+            g_dbus_method_invocation_return_value(call, g_variant_new("(b)", keep));
+        }
+    };
+
+    Reader() {
+        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+        ::setenv("AT_SPI_BUS_ADDRESS", address, 1);
+        bus_ = platform::native::connect_to_bus(address);
+        g_free(address);
+        static const GDBusInterfaceVTable answers{on_call, nullptr, nullptr, {}};
+        GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(
+            "<node><interface name='org.a11y.atspi.DeviceEventController'><method name='NotifyListenersSync'>"
+            "<arg type='(uinnisb)' direction='in'/><arg type='b' "
+            "direction='out'/></method></interface></node>",
+            nullptr);
+        g_dbus_connection_register_object(bus_.get(), "/org/a11y/atspi/registry/deviceeventcontroller",
+                                          node->interfaces[0], &answers, this, nullptr, nullptr);
+        g_dbus_node_info_unref(node);
+        g_variant_unref(g_dbus_connection_call_sync(bus_.get(), "org.freedesktop.DBus", "/",
+                                                    "org.freedesktop.DBus", "RequestName",
+                                                    g_variant_new("(su)", "org.a11y.atspi.Registry", 0),
+                                                    nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+        listener_ =
+            atk_add_key_event_listener([](AtkKeyEventStruct*, gpointer) -> gint { return 0; }, nullptr);
+    }
+    ~Reader() {
+        ::unsetenv("AT_SPI_BUS_ADDRESS");
+        g_dbus_connection_close_sync(bus_.get(), nullptr, nullptr);
+    }
+    void leave() const { atk_remove_key_event_listener(listener_); }
+
+    std::vector<Question> asked;
+
+private:
+    static void on_call(GDBusConnection*, const char*, const char*, const char*, const char*,
+                        GVariant* arguments, GDBusMethodInvocation* call, gpointer self) {
+        const char* key = "";
+        g_variant_get_child(g_variant_get_child_value(arguments, 0), 5, "&s", &key);
+        static_cast<Reader*>(self)->asked.push_back({call, key});
+    }
+
+    Object<GDBusConnection> bus_;
+    guint listener_;
+};
+
+TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
+    DesktopSession::get();
+    platform::native::let_only_keys_wait_for_readers(60'000);
+    GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    GtkWidget* entry = gtk_entry_new();
+    gtk_container_add(GTK_CONTAINER(window), entry);
+    gtk_widget_show_all(window);
+    gtk_window_present(GTK_WINDOW(window));
+    ASSERT_TRUE(DesktopSession::wait([&] { return gtk_widget_has_focus(entry); }));
+    auto text = [&] { return std::string(gtk_entry_get_text(GTK_ENTRY(entry))); };
+
+    Reader reader;
+    DesktopSession::act("key a b c");
+    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 6; }));  // pressed and released
+    EXPECT_EQ(text(), "");
+    for (size_t i = reader.asked.size(); i-- > 0;) reader.asked[i].answer(reader.asked[i].key == "b");
+    EXPECT_TRUE(DesktopSession::wait([&] { return text() == "ac"; })) << text();
+
+    reader.leave();
+    DesktopSession::act("key d");
+    EXPECT_TRUE(DesktopSession::wait([&] { return text() == "acd"; })) << text();
+    gtk_widget_destroy(window);
+    platform::native::let_only_keys_wait_for_readers();
+}
+
+}  // namespace
