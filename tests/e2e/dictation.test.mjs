@@ -1,6 +1,7 @@
 // Dictation from the real key through the real sound server into another program's field.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
 import { VOICE, keyDown, keyUp, openField, startDictating } from './dictation.mjs';
@@ -9,6 +10,8 @@ import { speak } from './microphone.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 
 const WORDS = /день|коллег|будет|готов|отчет/;
+const OTHER_VOICE = join(dirname(VOICE), '1-sentence-male.wav');
+const OTHER_WORDS = /план|работ|недел/;
 const phase = async (app, ...names) => (await app.event('dictation:state', (state) => names.includes(state.phase))).payload;
 const outcome = (app) => phase(app, 'done', 'failed');
 const clipboard = () => execFileSync('xclip', ['-o', '-selection', 'clipboard'], { encoding: 'utf8' });
@@ -76,9 +79,15 @@ test('a locked screen ends a latched dictation: what is said in the room then is
   keyDown();
   keyUp();
   await phase(app, 'listening');
+  const tell = (who, active) => execFileSync('dbus-send', ['--type=signal', '/org/gnome/Desktop', `org.gnome.${who}.ActiveChanged`, `boolean:${active}`]);
+  tell('Overview', true);
+  tell('ScreenSaver', false);
   await speak(t, VOICE);
-  execFileSync('dbus-send', ['--type=signal', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true']);
-  assert.match((await outcome(app)).text, WORDS);
+  tell('ScreenSaver', true);
+  await speak(t, OTHER_VOICE);
+  const { text } = await outcome(app);
+  assert.match(text, WORDS);
+  assert.doesNotMatch(text, OTHER_WORDS);
   assert.equal((await app.call('dictation_status')).active, false);
 });
 
