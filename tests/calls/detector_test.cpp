@@ -334,6 +334,9 @@ TEST_F(Detection, ACallWithVideoBeginsWithItsFirstWordToo) {
         ASSERT_EQ(recorded(), kZoom);
         const auto recording = calls.recording();
         EXPECT_NEAR((calls.services.now() - recording->origin) / 1ms, 8000, 250);
+        music.assign(64'000, 0.9f);
+        hear(4, 0.2f, 0.1f);
+        music.clear();
         use.programs.clear();
         for (int i = 0; i < 8; ++i) {
             hear(0.25, 0);
@@ -344,6 +347,8 @@ TEST_F(Detection, ACallWithVideoBeginsWithItsFirstWordToo) {
             std::vector<float> second(16'000);
             ASSERT_TRUE(track && track->read(0, second));
             EXPECT_GT(audio_in::peak(second), 0.05f) << side;
+            ASSERT_TRUE(track->read(9 * 16'000, second));
+            EXPECT_LT(audio_in::peak(second), 0.5f) << "only its program is heard now";
         }
     }
 }

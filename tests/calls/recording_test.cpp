@@ -347,6 +347,12 @@ TEST_F(Recordings, WhoAnswersWithoutAPauseHasALineOfHisOwn) {
     EXPECT_EQ(call.phrases[1].text, "В пять.") << "though that word seems to come before the other voice";
     EXPECT_NEAR(call.phrases[1].start, 2.1, 0.05);
     EXPECT_FALSE(call.phrases[1].cl.empty());
+
+    // The user's microphone hears him alone, as far as is known.
+    fs::rename(wav_track_path(recording, "sys"), wav_track_path(recording, "mic"));
+    call = {.lost = {{"me", 0, 3.7f, {}, {}, {}}}};
+    jobs.call_tracks.hear_lost(recording, call, hear, [](auto&) {});
+    EXPECT_THAT(call.phrases, SizeIs(1));
 }
 
 TEST_F(Recordings, AFullDiskEndsItAndKeepsWhatWasWritten) {
@@ -464,14 +470,17 @@ protected:
 };
 
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
-    recogniser_free = {};
-    const std::string key = start({"Экран"}, false, filmed_window());
-    hear(4, 0.2f);
-    calls.stop();
-    start();
-    recogniser_free.set();
-    ASSERT_TRUE(eventually([&] { return record(key).contains("video") && !sent("call:finished").empty(); }));
-    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
+    calls.hooks.countdown = [&] { return calls.is_recording() ? Json() : Json(3); };
+    for (bool has_begun : {false, true}) {
+        recogniser_free = {};
+        const std::string key = start({"Экран"}, false, filmed_window());
+        hear(4, 0.2f);
+        calls.stop();
+        if (has_begun) start();
+        recogniser_free.set();
+        ASSERT_TRUE(eventually([&] { return record(key).contains("video") && !calls.is_saving(); }));
+        EXPECT_EQ(calls.take_editor_request(), std::nullopt) << has_begun;
+    }
     hear(4, 0.2f);
     finish();
 }

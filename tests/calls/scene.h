@@ -42,6 +42,8 @@ protected:
             write(models::asr_dir(models::kGigaamV3Id) / file, "there");
     }
 
+    std::vector<float> music;  // what the computer plays instead, when that isn't the call alone
+
     // So many seconds go by in which the two sides are so loud.
     void hear(double seconds, float mine, float theirs = 0) {
         auto wave = [&](float loudness) {
@@ -53,11 +55,15 @@ protected:
     }
     void hear(const std::vector<float>& mine, const std::vector<float>& theirs) {
         clock.advance(std::chrono::milliseconds(mine.size() / 16));
+        auto sound_of = [&](Source::Kind kind) -> const std::vector<float>& {
+            if (kind == Source::microphone) return mine;
+            return kind == Source::system && !music.empty() ? music : theirs;
+        };
         std::lock_guard lock(sources_mutex);
         for (size_t i = 0; i < mine.size(); i += 512)
             for (Capture* capture : captures)
-                capture->sink(std::span(capture->kind == Source::microphone ? mine : theirs)
-                                  .subspan(i, std::min<size_t>(512, mine.size() - i)));
+                capture->sink(
+                    std::span(sound_of(capture->kind)).subspan(i, std::min<size_t>(512, mine.size() - i)));
     }
 
     std::string start(const calls::CallApp& app = {}, bool is_call = true,

@@ -77,14 +77,27 @@ TEST_F(FileVoicesTest, PausesCloseScrapsGoAndOverlapsDontBlurAVoice) {
     EXPECT_LT(product, 0.01);
 }
 
-// A word thrown in is no change; the last one is at the border between two windows of the model.
+// A word thrown in is no change, nor is who goes on after it. The changes lie in and between windows of the
+// model.
 TEST_F(FileVoicesTest, APhraseOfSeveralPeopleTellsWhereAnotherTakesOver) {
-    auto changes = diar::VoiceChanges::open(models::diarization_files().value())
-                       ->in(scene("1:1,2 12:3 1:4,5 ~0.2 2:1,2,3,4,5,6,7,8,9,10,11,12,13,14 ~0.5 3:1,2,3"));
-    ASSERT_TRUE(changes) << changes.error().text;
-    ASSERT_EQ(changes->size(), 2u);
-    EXPECT_NEAR(changes->at(0) / 16'000.0, 2.6, 0.05);
-    EXPECT_NEAR(changes->at(1) / 16'000.0, 9.95, 0.05);
+    auto phrase = scene("1:1,2 12:3 1:4");
+    for (auto [items, seconds] :
+         {std::pair("3:1", 0.4), {"1:5,6 ~0.2 2:1,2,3,4,5,6,7,8,9,10,11,12", 7.2}, {"~0.4 3:1,2,3", 2}}) {
+        const auto piece = scene(items);
+        phrase.insert(phrase.end(), piece.begin(), piece.begin() + static_cast<ptrdiff_t>(seconds * 16'000));
+    }
+    const std::pair<std::vector<float>, std::vector<double>> cases[] = {
+        {phrase, {3.5, 9.8}},
+        {scene("1:1,2,3,4,5,6,7,8,9,10,11,12,13,14 12:1,2 2:1,2,3,4,5,6,7,8"),
+         {7.5}},  // for a while both speak
+    };
+    const auto changes = diar::VoiceChanges::open(models::diarization_files().value());
+    for (const auto& [samples, expected] : cases) {
+        const auto found = changes->in(samples);
+        ASSERT_TRUE(found) << found.error().text;
+        ASSERT_EQ(found->size(), expected.size());
+        for (size_t i = 0; i < expected.size(); ++i) EXPECT_NEAR(found->at(i) / 16'000.0, expected[i], 0.05);
+    }
 }
 
 TEST_F(FileVoicesTest, EndsWhenItIsCancelledOrAModelIsBroken) {

@@ -81,16 +81,19 @@ Gtk.main()`;
 test('a locked screen ends a latched dictation: what is said in the room then is not for it', async (t) => {
   const app = await startDictating(t, { mode: 'toggle' });
   await openField(t, app);
-  const signal = ['--type=signal', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true'];
-  for (const lock of [['dbus-send', signal], ['/usr/bin/python3', ['-c', LOCKER]]]) {
+  const signal = (who, active) => ['--type=signal', '/org/gnome/Desktop', `org.gnome.${who}.ActiveChanged`, `boolean:${active}`];
+  for (const lock of [['dbus-send', signal('ScreenSaver', true)], ['/usr/bin/python3', ['-c', LOCKER]]]) {
     keyDown();
     keyUp();
     await phase(app, 'listening');
+    execFileSync('dbus-send', signal('Overview', true));
+    execFileSync('dbus-send', signal('ScreenSaver', false));
     await speak(t, VOICE);
     const locker = spawn(...lock);
     t.after(() => locker.kill());
+    // Without a word it would end by itself, too, but later than this waits.
+    await until(async () => !(await app.call('dictation_status')).active, 'the end of the dictation');
     assert.match((await outcome(app)).text, WORDS);
-    assert.equal((await app.call('dictation_status')).active, false);
   }
 });
 

@@ -228,12 +228,12 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
         Desktop::act("mousemove --window " + std::to_string(field.target.window) + " 300 150 click 1");
     };
     Field letter("gtk");
-    letter.dictate("Раз.");
+    letter.dictate("\"Раз\"");
     click(letter);  // behind the text
     letter.dictate("Два три.");
     Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
     letter.dictate("Четыре.");
-    letter.expect("Раз. Два Четыре.");
+    letter.expect("\"Раз\" Два Четыре.");
 
     // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
     Field page("chromium");
@@ -251,18 +251,21 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     terminal.dictate("Раз.");
     click(terminal);
     terminal.dictate("Два.");
-    terminal.expect("Раз. Два.");
+    Desktop::act("key 1");  // a command of its program, maybe
+    terminal.dictate("Три.");
+    terminal.expect("Раз. Два.1Три.");
 }
 
 TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     Field letter("gtk");
     letter.dictate("Четыре.");
     Desktop::act("key Home");
+    letter.dictate("Ноль.\n");
     letter.dictate("Раз.");
     letter.dictate(" Два.");  // as live text goes on
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
-    letter.expect("Раз. Три Четыре.");
+    letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
 TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
@@ -296,9 +299,14 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     letter.expect("1 Раз Два.");
 
     Field page("chromium");  // doesn't
+    page.dictate("Нет.");
+    Desktop::act("key ctrl+a");
     page.dictate("Раз.");
+    Desktop::act("key Left key End");
     page.dictate("Две.");
-    Desktop::act("key ctrl+z");
+    Desktop::run("setxkbmap", "-layout ru");
+    Desktop::act("key ctrl+52");  // Z
+    Desktop::run("setxkbmap", "-layout us");
     page.dictate("Два.");
     Desktop::act("key BackSpace key exclam");
     page.dictate("Три.");
@@ -307,6 +315,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
     page.expect("Раз. Два! Три.\nЧетыре.вот.");
+    Desktop::act("key F11");  // as large as the screen
     page.dictate("Пять.");
     page.expect(" Пять.");
 }
@@ -340,8 +349,8 @@ TEST(InjectTrouble, AProgramThatAsksAgainAfterAWhileStillGetsTheText) {
 
 TEST(InjectTrouble, AnEditorWithAnotherMeaningForThePastingKeysGetsTheTextTyped) {
     Field field("emacs");
-    EXPECT_EQ(field.insert("новое"), "");
-    field.expect("новое");
+    EXPECT_EQ(field.insert("новое\nслово"), "");
+    field.expect("новое\nслово");
 }
 
 TEST(InjectTrouble, ALineBreakNeitherRunsACommandNorSendsHalfAMessage) {

@@ -211,6 +211,22 @@ TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
     EXPECT_EQ(is_as_long(source, source), std::optional(true));
 }
 
+TEST_F(Jobs, ACopyThatMayNotBeWrittenSaysWhy) {
+    write(home / "film.mkv", "a film");
+    const std::string path = ::getenv("PATH");
+    ::setenv("PATH", (home / "bin").c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    for (int reason : {ENOSPC, EACCES, EROFS}) {
+        write(home / "bin/ffmpeg",
+              fmt::format("#!/bin/sh\necho libx264; echo 'a.mp4: {}' >&2; exit 1", std::strerror(reason)));
+        ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+        const auto copy =
+            compress(home / "film.mkv", 720, base::Json::object(), Events(state, "film.mkv"), {});
+        ASSERT_FALSE(copy);
+        EXPECT_EQ(copy.error().text, fmt::format("{}{}", kNotCompressed, base::system_error_text(reason)));
+    }
+}
+
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     const auto source = home / "v.mkv", small = home / "v_small.mp4";
     const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};

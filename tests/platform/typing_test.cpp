@@ -27,9 +27,9 @@ public:
             .program = "xterm",
             .arguments = {"-e", "sh", "-c", "read key; grep --line-buffered . >" + file_.native()}};
         options.variables = {{"LC_ALL", "C.UTF-8"}};
-        if (kind == "entry")
+        if (kind != "terminal")
             options = {.program = "/usr/bin/python3",
-                       .arguments = {"-c", kEntry, file_.native()},
+                       .arguments = {"-c", kind == "entry" ? kEntry : kList, file_.native()},
                        .variables = {{"NO_AT_BRIDGE", "0"}}};
         auto started = base::Process::start(options);
         EXPECT_TRUE(started);
@@ -61,6 +61,22 @@ entry.connect('focus-in-event', write)
 window = Gtk.Window()
 window.add(entry)
 window.show_all()
+Gtk.main())";
+
+    // The first line has the focus within the list's; a key makes it a long one.
+    static constexpr const char* kList = R"(import sys, gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk
+lines = Gtk.ListStore(str)
+lines.append(['абзац'])
+view = Gtk.TreeView(model=lines, headers_visible=False)
+view.append_column(Gtk.TreeViewColumn('', Gtk.CellRendererText(), text=0))
+view.connect('focus-in-event', lambda *_: open(sys.argv[1], 'w') and None)
+view.connect('key-press-event', lambda *_: [lines.append(['']) for _ in range(300)] and None)
+window = Gtk.Window()
+window.add(view)
+window.show_all()
+view.set_cursor(0)
 Gtk.main())";
 
     std::filesystem::path file_;
@@ -115,6 +131,20 @@ TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
         return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).before; }) ==
                "фраза.";
     }));
+}
+
+// As word processors show their paragraphs. The cells of a table would be too many to be asked.
+TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
+    Target list("list");
+    auto finds = [](const std::string& text) {
+        return DesktopSession::wait([&] {
+            return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).after; }) ==
+                   text;
+        });
+    };
+    EXPECT_TRUE(finds("а"));
+    DesktopSession::act("key F12");
+    EXPECT_TRUE(finds(""));
 }
 
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {

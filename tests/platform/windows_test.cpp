@@ -484,7 +484,9 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
 TEST_F(Windows, FileDialogsAreNoLargerThanTheScreen) {
     open(options("main"));
     g_object_set(gtk_settings_get_default(), "gtk-font-name", "Sans 20", nullptr);  // they grow with the font
+    GSettings* remembered = g_settings_new("org.gtk.Settings.FileChooser");
     for (bool save : {true, false}) {
+        g_settings_reset(remembered, "window-size");  // that of an earlier one
         bool answered = false;
         choose_files({.window = "main", .save = save}, [&](auto) { answered = true; });
         GtkWidget* chooser = active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
@@ -493,6 +495,7 @@ TEST_F(Windows, FileDialogsAreNoLargerThanTheScreen) {
         DesktopSession::act("key Escape");
         EXPECT_TRUE(DesktopSession::wait([&] { return answered; }));
     }
+    g_object_unref(remembered);
     gtk_settings_reset_property(gtk_settings_get_default(), "gtk-font-name");
 }
 

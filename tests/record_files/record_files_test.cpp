@@ -133,7 +133,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     write(history / "1-a.json",
           R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
     write(history / "2-b.json",
-          R"({"key": "/b", "created_at": -5, "utterances": [{"key": "нет", "text": "нет"}]})");
+          R"({"key": "/b", "created_at": -5, "video_pending": true, "utterances": [{"text": "нет"}]})");
     write(history / "3-c.json", "{\"key\"");
     for (const char* other : {"a.JSON", ".json", "a.json.bak", "notes.txt"}) write(history / other, "{}");
     auto entries = index();
@@ -146,7 +146,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_THAT(
         stored,
         testing::HasSubstr(
-            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file","unfinished":false}])"));
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kinds":"file","unfinished":true}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
@@ -173,6 +173,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     std::string changed = read(index_file);
     write(index_file, changed.replace(changed.find("\"search\":\"b\""), 12, "\"search\":\"из файла\""));
     EXPECT_EQ(index()->at(0).search, "из файла");
+    EXPECT_TRUE(index()->at(0).unfinished);
     record_files::build_history_index(record_files::HistoryLock(), home);
     write(index_file, "[{}]");
     EXPECT_EQ(index()->at(0).search, "b");
@@ -321,6 +322,14 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
     recording("5.json", 8, "B.wav", "7:1", "b");  // its file lies there
     const fs::path words = record_files::words_path((home / "B.wav").native());
     write(words, "{}");
+    // These stay: one lies in another folder of this computer, one was a file, of two nobody knows the
+    // source.
+    const fs::path other = home / "Korvel 2/Созвоны/Созвон 1.wav", given = "/media/Созвоны/Созвон 1.wav";
+    write(other, "RIFF");
+    write(history / "6.json", Json({{"key", other}, {"kind", "call"}}).dump());
+    write(history / "7.json", Json({{"key", given}}).dump());
+    recording("8.json", 9, "C.wav", "5:1", "a");
+    recording("9.json", 8, "C.wav", "", "");
     EXPECT_EQ(record_files::take_in_copied_records().size(), 3u);
     EXPECT_FALSE(fs::exists(words)) << "they may be the other one's";
     EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),

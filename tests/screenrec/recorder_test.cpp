@@ -56,7 +56,7 @@ protected:
                    .moves = moves,
                    .warn = [this](const std::string& kind,
                                   const std::string& text) { news.send(kind + ": " + text); },
-                   .clear_warning = [](const std::string&) {},
+                   .clear_warning = [this](const std::string& kind) { runs_again += kind == "video_lost"; },
                    .picture_runs = [this] { ++segments; },
                    .hears_all_sound = [this] { hears_all = true; },
                    .low_disk =
@@ -136,7 +136,7 @@ protected:
     const std::shared_ptr<audio_in::PauseList> pauses = std::make_shared<audio_in::PauseList>();
     const std::shared_ptr<base::Channel<AreaMove>> moves = std::make_shared<base::Channel<AreaMove>>();
     base::Channel<std::string> news;
-    std::atomic<int> segments = 0, turns = 0;
+    std::atomic<int> segments = 0, runs_again = 0, turns = 0;
     std::atomic<bool> hears_all = false;
     std::atomic<uint64_t> room = UINT64_MAX;
     std::unique_ptr<VideoRecorder> recorder;
@@ -312,6 +312,7 @@ TEST_F(Recording, AMonitorThatGoesIsMissedUntilItIsBack) {
     screen.unplugged = false;
     clock.advance(5s);
     EXPECT_TRUE(eventually([&] { return segments == 2; })) << "nobody is told that the picture runs again";
+    EXPECT_EQ(runs_again, 2);
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 

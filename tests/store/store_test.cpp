@@ -33,7 +33,9 @@ TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
               R"({"items":[],"nextCursor":null,"total":0,"kinds":[],"unreadable":0})");
     fs::create_directories(record_files::history_dir());
     fs::create_symlink("/proc/self/mem", record_files::history_dir() / "1.json");  // nobody can read that
+    fs::create_directories(record_files::history_dir() / "2.json");                // no record
     EXPECT_EQ(page()["unreadable"], 1);
+    fs::remove(record_files::history_dir() / "2.json");
     fs::remove(record_files::history_dir() / "1.json");
     for (int i = 0; i < 250; ++i)
         record(fmt::format("{:03}", i), {{"key", fmt::format("/{}", i)}, {"created_at", 1000 + i / 2}});

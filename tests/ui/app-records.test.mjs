@@ -70,10 +70,11 @@ test('a draft of a crashed page comes back; one of a deleted record goes', () =>
   });
   await page.waitForFunction(() => app.state.jobs[0].saveState === 'error');
   assert.equal(await page.evaluate(() => localStorage.length), 1);
+  await page.evaluate(() => localStorage.setItem('draft:/m/b.mp4', '{}'));
   await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
   await page.getByRole('dialog').getByRole('button', { name: 'Удалить' }).click();
   await page.waitForFunction(() => app.state.jobs.length === 0);
-  assert.equal(await page.evaluate(() => localStorage.length), 0);
+  assert.deepEqual(await page.evaluate(() => [Object.keys(localStorage), fake.named('forget_drafts')]), [['draft:/m/b.mp4'], []]);
 }));
 
 test('an edit of a job without a record waits for the record', () => withPage(
@@ -242,6 +243,7 @@ test('a video that was moved is found for the menu, and before it goes with its 
 test('where there is no trash, the sound can go for good', () => withPage(
   { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], unreadable: 2 } },
   async (page) => {
+    await page.evaluate(() => app.backend.restoreHistory());
     await page.getByText('В истории не читаются файлы (2)').waitFor();
     await page.evaluate(() => { fake.replies.delete_history = null; });
     await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
@@ -435,6 +437,11 @@ test('files added together stay unfolded while one is taken out', () => withPage
   await page.getByRole('button', { name: '4 файла' }).click();
   await page.locator('.inset').getByRole('button', { name: 'Отменить' }).nth(1).click();
   await page.getByRole('button', { name: '3 файла', expanded: true }).waitFor();
+  await page.evaluate(async () => {
+    for (const [name, batch] of [['5'], ['6', 7], ['7', 7], ['8', 7]]) await fake.emit('job:queued', { key: `/m/${name}`, name, batch });
+  });
+  await page.getByRole('button', { name: '3 файла', expanded: false }).waitFor();
+  assert.equal(await page.getByRole('button', { name: '3 файла', expanded: true }).count(), 1);
 }));
 
 const TWO = { history_page: { ...HISTORY, items: [RECORD, { ...RECORD, key: '/m/b.mp4', file: '/m/b.mp4' }], total: 2 } };
@@ -603,6 +610,13 @@ test('a known voice gets a new name; two people become one only when the user sa
     await answer('Один человек');
     await page.getByText('Голос переименован, имя заменено в 1 записи').waitFor();
     assert.deepEqual(await asked(), ['Олег false', 'Олег false', 'Олег true']);
-    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Олег', 'Спикер 2']);
+    const names = () => page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name));
+    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = { hangs: true };
+      app.backend.renameSavedSpeaker('Спикер 2', 'Марк');
+      return app.stateApplied();
+    });
+    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
   },
 ));

@@ -109,6 +109,7 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
     await page.waitForFunction(() => window.app.findJob('/m/c').speakers[0].name === 'Анна');
     assert.deepEqual(await page.evaluate(() => ['a', 'b'].map((name) => window.app.findJob(`/m/${name}`).speakers[0].name)), ['Анна', 'Спикер 1']);
     assert.deepEqual(await named('rename_speaker'), [{ file: '/m/a', speaker: 0, name: 'Анна' }]);
+    await page.evaluate(() => window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, 'Собеседник'));
     assert.deepEqual(await toasts(), ['Голос «Анна» запомнен и узнан ещё в 21 записи']);
   });
 });

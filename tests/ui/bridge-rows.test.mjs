@@ -136,6 +136,8 @@ test('a finished job keeps what the user changed and what it does not mention', 
   const ai = { summary: { text: 'Итоги' } };
   const old = doneRow({ name: 'a.mp4' }, { ...payload, title: 'Банк', ai, num_speakers: 2 });  // the list didn't have its record
   assert.deepEqual([old.name, old.defaultName, old.ai, old.numSpeakers], ['Банк', 'a.mp4', ai, 2]);
+  const now = doneRow({ name: 'Моё', customTitle: 'Моё', numSpeakers: 0, countWaits: true }, { ...payload, title: 'Банк', num_speakers: 2 });
+  assert.deepEqual([now.name, now.numSpeakers], ['Моё', 0]);
 });
 
 test('reading a record again never undoes what the user is doing', () => {

@@ -96,13 +96,18 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   }, state);
   assert.deepEqual([await change({ callsRecording: true }), await change({ callsElapsed: 7 }), await change({ callsPaused: true })], [true, false, true]);
   // What the window must answer holds every key up while a screen reader looks at it.
-  assert.equal(await page.evaluate(async () => {
+  assert.deepEqual(await page.evaluate(async () => {
     let asked = 0;
     Object.defineProperty(window, 'outerWidth', { get: () => { asked += 1; return 900; } });
-    app.setState({ callsElapsed: 8 });
-    await app.stateApplied();
-    return asked;
-  }), 0);
+    const answers = [];
+    for (const event of ['focus', 'resize']) {
+      window.dispatchEvent(new Event(event));
+      app.setState(({ callsElapsed }) => ({ callsElapsed: callsElapsed + 1 }));
+      await app.stateApplied();
+      answers.push(asked);
+    }
+    return answers;
+  }), [0, 1]);
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);

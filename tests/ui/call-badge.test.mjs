@@ -32,6 +32,8 @@ test('a running recording: its state at loading, warnings that the other side cl
   await emit('call:line', { side: 'them', text: 'Да' });
   assert.equal(await shows(), line);
   await emit('call:warning', { kind: 'mic_back', text: 'Микрофон снова пишется.' });
+  await emit('call:video', { on: true });
+  assert.equal(await shows(), `${line} Микрофон снова пишется.`);
   await emit('call:line', { side: 'me', text: 'Я тут' });
   assert.equal(await shows(), line);
   assert.deepEqual(await asked('call_set_expanded'), [{ expanded: false }, { expanded: false }]);

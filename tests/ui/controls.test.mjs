@@ -55,8 +55,9 @@ test('a region starts on release, or is adjusted first; a stray click is dropped
 
   for (const key of ['ArrowUp', 'ArrowLeft', 'ArrowDown', 'Shift+ArrowRight', 'Shift+ArrowUp']) await page.keyboard.press(key);
   assert.deepEqual((await asked('say')).at(-1), { text: '728 × 442, слева 352, сверху 233' });
+  for (let i = 0; i < 100; i += 1) await page.keyboard.press('Shift+ArrowLeft');  // one too small couldn't be recorded
   await page.keyboard.press('Enter');
-  assert.deepEqual((await asked('rec_start_region'))[2], { x: -1088, y: 233, w: 728, h: 442 });
+  assert.deepEqual((await asked('rec_start_region'))[2], { x: -1088, y: 233, w: 64, h: 442 });
 });
 
 test('the panel: a refused switch jumps back, a chosen device is switched on, Escape closes the list first', async (t) => {

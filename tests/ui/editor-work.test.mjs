@@ -66,6 +66,12 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.press('ArrowRight');
   assert.deepEqual(await pad(), [65, 11000]);
+  // A screen reader passes over a change that leaves the number as it was.
+  const shadow = page.getByRole('group', { name: 'Тень' }).getByRole('slider', { name: 'Сдвиг тени' });
+  const offset = await shadow.getAttribute('aria-valuenow');
+  await shadow.press('ArrowDown');
+  assert.notEqual(await shadow.getAttribute('aria-valuenow'), offset);
+  await page.keyboard.press('Control+z');
   // Tab passes over a colour field in the program's web view, not over its tile.
   await page.click('[role="radio"]:text-is("Цвет")');
   await page.evaluate(() => document.querySelector('[type="color"]').addEventListener('click', (e) => { window.asked = !e.preventDefault(); }));
@@ -305,6 +311,7 @@ test('the arrow keys move the selected block, and with Shift its end', async (t)
   assert.ok(from > 9000 && to - from === 11000, `${from} – ${to}`);
   assert.equal(await block.getAttribute('aria-valuetext'), await page.evaluate(([a, b]) => import('./src/video-timeline.js')
     .then(({ frameText }) => `${frameText(a)} – ${frameText(b)}`), [from, to]));
+  assert.equal(await block.getAttribute('aria-valuenow'), String(to));
   // It sticks to the next block's edge, as under the mouse: between them a frame would show the name.
   for (let i = 0; i < 60; i += 1) await page.keyboard.press('Shift+ArrowRight');
   assert.deepEqual(await span(), [from, 30000]);
