@@ -256,6 +256,14 @@ test('a hot key is caught, refused or given up', async () => {
   await capture('rec_stop');
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.state.dictationCapture), null);
+  // Who has gone elsewhere, or was taken there, types into that.
+  for (const leave of [() => page.locator('.titlebar').click(), () => page.evaluate(() => fake.emit('navigate', { screen: 'people' }))]) {
+    await capture('rec_stop');
+    await leave();
+    await page.evaluate(() => app.stateApplied());
+    await page.keyboard.press('Control+V');
+  }
+  assert.equal((await bound()).which, 'rec_pause');
   await page.evaluate(() => app.unsetHotkey('capture'));
   assert.deepEqual(await bound(), { which: 'capture', combo: 'none' });
 });

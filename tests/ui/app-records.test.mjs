@@ -466,6 +466,23 @@ test('the text of a record leaves the memory once another one is open', () => wi
   }, 'the first text to go');
 }));
 
+test('half a name for a voice waits in its field when a record takes the screen', () => withPage({
+  list_speakers: [{ name: 'Анна' }], rename_saved_speaker: 0,
+}, async (page) => {
+  const names = () => page.evaluate(() => fake.named('rename_saved_speaker').map(({ newName }) => newName));
+  await page.getByRole('button', { name: 'Спикеры' }).click();
+  await page.getByRole('button', { name: 'Переименовать: Анна' }).click();
+  await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
+  await page.evaluate(() => fake.emit('job:start', { key: '/m/next.wav' }));
+  await page.getByRole('heading', { name: 'next.wav' }).waitFor();
+  await page.evaluate(() => app.stateApplied());
+  await page.getByRole('button', { name: 'Спикеры' }).click();
+  assert.deepEqual(await names(), []);
+  await page.getByRole('button', { name: 'Сохранить' }).click();
+  await page.waitForFunction(() => fake.named('rename_saved_speaker').length);
+  assert.deepEqual(await names(), ['Ан']);
+}));
+
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {

@@ -285,6 +285,32 @@ test('words dictated into the chat arrive after its button was switched off', ()
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
 }));
 
+test('words dictated into the chat of one record never stand in the chat of another', () => withPage(
+  { history_page: { items: [record('a', 300), record('b', 200)], total: 2 } },
+  async ({ page, emit, state, named }) => {
+    await page.waitForFunction(() => window.app.state.jobs.length === 2);
+    const open = (at) => page.evaluate(async (i) => {
+      app.openHistoryJob(app.state.jobs[i].id)();
+      await app.stateApplied();
+      app.setAiMode('chat');
+      await app.stateApplied();
+    }, at);
+    await open(1);
+    await open(0);
+    await page.evaluate(() => {
+      app.setState({ aiChatInput: 'Вопрос:' });
+      return app.stateApplied().then(app.toggleChatMic);
+    });
+    await emit(['dictation:state', { phase: 'listening', interim: 'раз' }]);
+    await open(1);
+    assert.equal((await named('dictation_stop')).length, 1);
+    await emit(['dictation:state', { phase: 'done', text: 'Раз два' }]);
+    assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['', false]);
+    await open(0);
+    assert.deepEqual(await state('aiChatInput'), ['Вопрос: Раз два']);
+  },
+));
+
 test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {
   await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
     ['call:text_saved', { call: false, video: true, lines: 0 }]);

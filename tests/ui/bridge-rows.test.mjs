@@ -101,15 +101,17 @@ test('a record that is run again survives the run', () => {
   const state = { jobs: [saved, { id: '/m/new.mp4', file: '/m/new.mp4', status: 'queued' }], backendModels: [] };
   const step = (now, status) => ({ ...now, ...upsertJobPatch(now, '/m/a.mp4', '', { status }, 'queued') });
   const { jobs } = ['queued', 'processing'].reduce(step, state);
-  const running = { ...jobs[0], stage: 'streaming', transcript: [{ text: 'обрывок' }] };
+  const ai = { summary: { text: 'Итоги' } };
+  const running = { ...jobs[0], stage: 'streaming', transcript: [{ text: 'обрывок' }], name: 'Банк', customTitle: 'Банк', ai };
 
   const [restored, ...rest] = withoutJob([running, jobs[1]], '/m/a.mp4');
-  assert.deepEqual([restored.status, restored.transcript], ['done', saved.transcript]);
+  assert.deepEqual([restored.status, restored.transcript, restored.name, restored.ai], ['done', saved.transcript, 'Банк', ai]);
   assert.equal(rest.length, 1);
   assert.deepEqual(withoutJob(jobs, '/m/new.mp4').map((row) => row.id), [jobs[0].id]);
 
   const failed = failedRow({ ...running, saveState: 'pending' }, 'нет места', 'disk');
-  assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript], ['error', 'нет места', '', saved.transcript]);
+  assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript, failed.name, failed.ai],
+    ['error', 'нет места', '', saved.transcript, 'Банк', ai]);
 });
 
 test('a recording that waits for a speech model has not failed, whichever comes first, its record or its job', () => {

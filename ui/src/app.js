@@ -147,6 +147,7 @@ class App extends Component {
     // The button of an open list is gone with its place.
     const isOther = this._place !== undefined && this._place !== place;
     if (isOther) this.closeAnchored();
+    if (isOther && this.state.dictationCapture) this.cancelHotkeyCapture();
     if (isOther || this._hadFocus) this.focusShownScreen(); // at the start the focus is nowhere, and Tab begins at the title bar
     this._place = place;
     this.watchTranscriptScroll();

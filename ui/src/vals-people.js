@@ -34,13 +34,14 @@ const ORDER = {
   date: (a, b) => a.lastAt - b.lastAt,
 };
 
+const NOT_EDITING = { speakerEditName: null, speakerEditValue: '' };
+
 /** `records` are those in the list, which begins with the newest; the voice knows how many there are. */
 function voiceRow(app, { name, records: known = 0, last = 0 }, records) {
   const { speakerOpenNames = [], speakerEditName, speakerEditValue } = app.state;
   const editing = speakerEditName === name;
   const count = Math.max(known, records.length);
   const lastAt = Math.max(last * 1000, records.length ? touchedAt(records[0]) : 0);
-  const stopEditing = () => app.setState({ speakerEditName: null, speakerEditValue: '' });
   return {
     name,
     initials: initials(name),
@@ -76,13 +77,17 @@ function voiceRow(app, { name, records: known = 0, last = 0 }, records) {
       }
       if (e.key !== 'Escape') return;
       e.stopPropagation();
-      stopEditing();
+      app.setState(NOT_EDITING);
     },
     onEditEnd: () => {
-      // Escape has closed the field before it loses the focus.
-      if (app.state.speakerEditName !== name) return;
-      const newName = app.state.speakerEditValue.trim();
-      stopEditing();
+      // A record that takes the screen, or another window, takes the focus too: half a name must not go into all records.
+      if (app.state.screen !== 'people' || !document.hasFocus()) return;
+      let newName = '';
+      app.setState((now) => {
+        if (now.speakerEditName !== name) return null;  // Escape has closed the field, or it is saved
+        newName = now.speakerEditValue;
+        return NOT_EDITING;
+      });
       app.backend.renameSavedSpeaker(name, newName);
     },
     onDelete: (e) => {

@@ -392,25 +392,29 @@ export const ai = {
     const on = !this.state.chatMicOn;
     this.setState({ chatMicOn: on });
     if (!on) this._chatAwaitsText = true;  // the last words are still to be recognised
-    else if (!this._chatAwaitsText) this._chatTypedBefore = this.state.aiChatInput;
+    else if (!this._chatAwaitsText) this._chatBefore = this.chatNow();
     if (on) this.backend.startChatDictation();
     else this.backend.stopChatDictation();
   },
 
   /** This dictation has no orb: it ends with the only button that shows it. */
   syncChatMic() {
-    const isShown = this.state.screen === 'job' && this.activeJob()?.aiMode === 'chat';
-    const left = this._chatShown && !isShown;
-    this._chatShown = isShown;
+    const shown = this.state.screen === 'job' && this.activeJob()?.aiMode === 'chat' ? this.state.activeJobId : null;
+    const left = this._chatShown && this._chatShown !== shown;
+    this._chatShown = shown;
     if (left && this.state.chatMicOn) this.toggleChatMic();
   },
 
-  /** Each event brings the whole heard text anew; what was typed before it stays. */
+  chatNow() { return { typed: this.state.aiChatInput.trimEnd(), key: this._questionKey }; },
+
+  /** Each event brings the whole heard text anew; what was typed before it stays. The last one may find another record open. */
   setChatDictated(text, final) {
-    this._chatTypedBefore ??= this.state.aiChatInput;
-    const typed = this._chatTypedBefore.trimEnd();
-    this.setState({ aiChatInput: [typed, text].filter(Boolean).join(' ') });
-    if (final) this._chatTypedBefore = null;
+    const { typed, key } = this._chatBefore ??= this.chatNow();
+    const question = [typed, text].filter(Boolean).join(' ');
+    const row = this.activeJob();
+    if (row && key && !matchesJobKey(row, key)) this._questions.set(key, question);
+    else this.setState({ aiChatInput: question });
+    if (final) this._chatBefore = null;
   },
 };
 

@@ -45,6 +45,7 @@ export const hotkeys = {
       this.backend.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
       window.addEventListener('keyup', this.onHotkeyCapture, true);
+      window.addEventListener('pointerdown', this.cancelHotkeyCapture, true);  // the next keys are meant for something else
       this._captureTimer = setTimeout(() => {
         if (!this.state.dictationCapture) return;
         this.cancelHotkeyCapture();
@@ -94,6 +95,7 @@ export const hotkeys = {
     clearTimeout(this._captureTimer);
     window.removeEventListener('keydown', this.onHotkeyCapture, true);
     window.removeEventListener('keyup', this.onHotkeyCapture, true);
+    window.removeEventListener('pointerdown', this.cancelHotkeyCapture, true);
     if (this.state.dictationCapture) this.backend.holdHotkeys(true);
     this.setState({ dictationCapture: null });
   },

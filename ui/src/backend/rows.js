@@ -155,7 +155,9 @@ export function upsertJobPatch(state, key, name, patch, source) {
 
 /** The saved record under a run that failed or was called off, or nothing when there is none. */
 export function savedRecordOf(row) {
-  if (row.savedRow) return row.savedRow;
+  const { savedRow: saved, name, customTitle, ai } = row;
+  // What it was called and what the model wrote about it meanwhile is on the disk, too.
+  if (saved) return { ...saved, ai: ai || saved.ai, ...(customTitle && { name, customTitle }) };
   if (!row.histTs) return null;
   return { ...row, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
 }
@@ -255,7 +257,7 @@ export function failedRow(row, message, code) {
   if (saved?.textPending && code === 'components') return saved;
   const { savedRow, ...rest } = row;
   return {
-    ...rest, ...savedRow, status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
+    ...rest, ...(savedRow && saved), status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
     backendStage: null, stageLabel: '', saveState: row.saveState === 'pending' ? '' : row.saveState,
   };
 }

@@ -12,8 +12,8 @@ const nobody = (app) => html`<section class="glass list wide"><div class="top ba
 const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusField}
   onInput=${row.onEditInput} onKeyDown=${row.onEditKey} onBlur=${row.onEditEnd} />`;
 
-// Leaving the field saves, so the tick needs no handler of its own.
-const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-check') : html`${iconButton('Переименовать', 'i-pencil', row.onEdit, { of: row.name })}
+// Leaving the field saves; the tick is for one that lost the focus to something else.
+const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-check', row.onEditEnd) : html`${iconButton('Переименовать', 'i-pencil', row.onEdit, { of: row.name })}
   ${iconButton('Удалить голос', 'i-trash', row.onDelete, { of: row.name })}${row.hasRecords
   ? iconButton(row.open ? 'Свернуть' : 'Записи', row.open ? 'i-chevup' : 'i-chevd', row.onToggle, { 'aria-expanded': row.open, of: row.name })
   : html`<span class="ib"></span>`}`);
