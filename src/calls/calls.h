@@ -159,6 +159,7 @@ private:
 
 // Puts the end of a video's assembly into its record, then announces the one file or asks for the editor. The
 // marks "video_pending" and "video_planned" go unless the members bring them again; a null member is removed.
-void finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
+// Answers whether the editor opens.
+bool finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
 
 }  // namespace calls

@@ -159,9 +159,8 @@ private:
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
-        finish_video_in_history(calls_, recording_.key(), members);
+        in_editor_ = finish_video_in_history(calls_, recording_.key(), members);
         if (!missing_folder_.empty()) calls_.await_folders();
-        opens_editor_ = recording_prefs(config::load()).open_editor && !members.contains("video_one_file");
         return base::json_member(members, "video").is_string();
     }
 
@@ -176,7 +175,7 @@ private:
         if (video_problem_ == base::ErrorKind::too_large) summary["video_too_large"] = true;
         if (!missing_folder_.empty())
             summary["missing_folder"] = missing_folder_;
-        else if (video == true && opens_editor_)
+        else if (in_editor_)
             summary["in_editor"] = true;
         return summary;
     }
@@ -189,7 +188,7 @@ private:
     std::optional<std::string> failure_;  // the sentence for the user
     std::string missing_folder_;
     std::optional<base::ErrorKind> video_problem_;
-    bool interrupted_ = false, mixed_ = false, opens_editor_ = false, deleted_ = false;
+    bool interrupted_ = false, mixed_ = false, in_editor_ = false, deleted_ = false;
 };
 
 }  // namespace

@@ -28,14 +28,20 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
     return {};
 }
 
-void present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
-    if (one_file) return calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
-    if (!recording_prefs(config::load()).open_editor) return;
-    // It would cover what is being filmed by now.
-    if (calls.is_recording() || (calls.hooks.countdown && !calls.hooks.countdown().is_null())) return;
+bool opens_editor(const Calls& calls) {
+    if (!recording_prefs(config::load()).open_editor) return false;
+    // It would cover what is being filmed by now, or take the keyboard from the text that is dictated.
+    return !calls.is_recording() && !(calls.hooks.countdown && !calls.hooks.countdown().is_null()) &&
+           !calls.services.dictates();
+}
+
+bool present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
+    if (one_file) calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
+    if (one_file || !opens_editor(calls)) return false;
     calls.request_editor(key);
     shell::show_main_window("редактор после записи");
     calls.services.emit("video:open_editor", {{"key", key}});
+    return true;
 }
 
 // The pages hear of the change even when the disk doesn't take it: else the row would go on recording until
@@ -109,7 +115,7 @@ void mark_history_finished(Calls& calls, const std::string& key, bool mix_pendin
                         {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
 }
 
-void finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
+bool finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
     auto record = change_record(calls, key, [&](Json& stored) {
         stored.erase("video_pending");
         stored.erase("video_planned");
@@ -119,11 +125,12 @@ void finish_video_in_history(Calls& calls, const std::string& key, const Json& m
             if (!value.is_null()) stored[name] = value;
         }
     });
-    if (!record) return base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
-    if (!*record) return base::log_info("запись экрана: строку удалили, пока собирался ролик");
+    if (!record) base::log_warn("запись экрана: ролик не доложен в Историю: {}", record.error().text);
+    if (record && !*record) base::log_info("запись экрана: строку удалили, пока собирался ролик");
+    if (!record || !*record) return false;
     std::string video = base::json_string(**record, "video");
-    if (base::is_regular_file(video))
-        present_video(calls, key, video, base::json_bool(members, "video_one_file"));
+    return base::is_regular_file(video) &&
+           present_video(calls, key, video, base::json_bool(members, "video_one_file"));
 }
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

@@ -20,6 +20,7 @@ struct Services {
                                                         audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;
     const base::Clock* clock = &base::steady_clock();
+    std::function<bool()> dictates = [] { return false; };  // text is on its way to some program
 
     audio_in::Instant now() const { return audio_in::Instant(std::chrono::milliseconds(clock->millis())); }
 };

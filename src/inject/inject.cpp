@@ -7,7 +7,6 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "platform/programs.h"
-#include "platform/shortcuts.h"
 #include "platform/typing.h"
 
 namespace inject {

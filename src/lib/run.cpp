@@ -211,7 +211,8 @@ App::App(Arguments command_line)
                    .recognise =
                        [this](std::vector<float> phrase, const std::shared_ptr<asr::Speaker>& speaker) {
                            return live_asr.transcribe(std::move(phrase), {}, {}, speaker);
-                       }}),
+                       },
+                   .dictates = [this] { return dictation.running(); }}),
       detector(calls),
       exports({.emit = emit_to_all,
                .busy_reason = [this] { return what_goes_before_exports(*this); },

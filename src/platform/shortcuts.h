@@ -35,17 +35,6 @@ bool switch_the_layout(uint32_t modifiers);
 // Called on the main thread when such a desktop, or its user, has decided about shortcuts or about typing.
 void set_decision_handler(std::function<void()> handler);
 
-// How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
-// since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
-// where the user has clicked into the window to come back to it: he may have moved the cursor, too. Keys
-// that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
-void watch_cursor(uint64_t window, int texts, bool is_terminal);
-struct TextsBefore {
-    int count = 0;
-    bool is_guess = false;
-};
-TextsBefore texts_before_cursor(uint64_t window);
-
 // Whichever window has the keyboard; the key isn't taken from it. From any thread.
 bool escape_is_down();
 

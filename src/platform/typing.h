@@ -67,6 +67,17 @@ struct TextAround {
 };
 std::optional<TextAround> text_around_cursor(int before);
 
+// How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
+// since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
+// where the user has clicked into the window to come back to it: he may have moved the cursor, too. Keys
+// that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
+void watch_cursor(uint64_t window, int texts, bool is_terminal);
+struct TextsBefore {
+    int count = 0;
+    bool is_guess = false;
+};
+TextsBefore texts_before_cursor(uint64_t window);
+
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.
 bool keyboard_is_free();

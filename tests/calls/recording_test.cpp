@@ -485,6 +485,15 @@ TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     finish();
 }
 
+TEST_F(Films, TheEditorTakesTheKeyboardFromNoDictation) {
+    is_dictating = true;
+    start({"Экран"}, false, filmed_window());
+    hear(4, 0.2f);
+    finish();
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
+    EXPECT_FALSE(sent("call:saved").at(0).contains("in_editor")) << "the badge has to offer the video";
+}
+
 TEST_F(Films, AVideoWhoseStickWasPulledOutIsAssembledWhenThatIsBack) {
     calls.hooks.recover_pending_video = [](const Json& record) {
         return Json{{"video", record["video_planned"]}, {"video_error", nullptr}};

@@ -167,7 +167,7 @@ protected:
     StandInVoice voice;
     ManualClock clock;
     base::CancelFlag recogniser_free;
-    std::atomic<bool> no_model = false;
+    std::atomic<bool> no_model = false, is_dictating = false;
     std::atomic<long> unheard = -1;  // what is so loud can't be recognised
     std::string said_before;         // the loudness
     std::vector<bool> hurried;       // by phrase
@@ -192,5 +192,6 @@ protected:
                  return recognise(phrase);
              },
          .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
-         .clock = &clock}};
+         .clock = &clock,
+         .dictates = [this] { return is_dictating.load(); }}};
 };

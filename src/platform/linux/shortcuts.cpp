@@ -6,16 +6,13 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
-#include <gdk/gdk.h>
 #include <glib-unix.h>
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <bitset>
 #include <cstring>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -25,6 +22,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/linux/portal_shortcuts.h"
+#include "platform/linux/text_cursor.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 #include "platform/typing.h"
@@ -77,19 +75,11 @@ struct Grab {
     bool held = false;
 };
 
-// Of a window that text was put into.
-struct Cursor {
-    TextsBefore texts{};
-    bool in_terminal = false;
-    bool is_left = false;  // the user has been in other windows since
-};
-
 // A connection of its own: refused keys are told apart from faults of the windows.
 struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
     unsigned num_lock = 0, alt = 0, super = 0;
-    std::map<xcb_window_t, Cursor> cursors{};
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
     std::bitset<256> down{};                    // of these, by the events so far
@@ -192,10 +182,12 @@ unsigned held_modifiers() {
     return held;
 }
 
+// Of ours or of the desktop.
 bool is_shortcut(size_t key, unsigned held) {
-    return std::ranges::any_of(keyboard().grabs, [&](const Grab& grab) {
-        return grab.key == key && (grab.held || grab.modifiers == held);
-    });
+    const Keyboard& keys = keyboard();
+    return (held & (keys.alt | keys.super)) || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
+               return grab.key == key && (grab.held || grab.modifiers == held);
+           });
 }
 
 unsigned modifiers_so_far() {
@@ -204,86 +196,6 @@ unsigned modifiers_so_far() {
     for (size_t one = 0; one < keys.down.size(); ++one)
         if (keys.down[one]) held |= keys.modifier_keys[one];
     return held;
-}
-
-// Layouts are switched, windows changed or made to fill the screen, files saved, launchers closed and the
-// sound turned up between two dictations: the cursor stays.
-bool can_move_cursor(size_t key) {
-    constexpr size_t kS = 39;            // by its number, which all keyboards share
-    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
-    Keyboard& keys = keyboard();
-    const unsigned held = modifiers_so_far();
-    const KeySym meaning = XkbKeycodeToKeysym(keys.display, static_cast<KeyCode>(key), 0, 0);
-    return key != native::kNoKey && !is_shortcut(key, held) && !(held & (keys.alt | keys.super)) &&
-           !(held == ControlMask && key == kS) && !IsModifierKey(meaning) && meaning != XK_Escape &&
-           meaning != XK_F11 && meaning >> 16 != kDevices;
-}
-
-// Capitals make no difference here.
-KeySym meaning_in_layout(size_t key, unsigned modifiers) {
-    Display* display = keyboard().display;
-    XkbStateRec state;
-    XkbGetState(display, XkbUseCoreKbd, &state);
-    unsigned used = 0;
-    KeySym meaning = NoSymbol;
-    XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
-                    &meaning);
-    return meaning;
-}
-
-// The user takes the last text back, types its end anew or pastes one. In a terminal letters may be commands.
-int texts_after(size_t key, const Cursor& cursor) {
-    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
-    const unsigned held = modifiers_so_far();
-    const KeySym meaning = meaning_in_layout(key, held & ShiftMask);
-    if (cursor.in_terminal) return 0;
-    auto is_command = [&](KeySym letter, size_t place) {
-        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
-    };
-    if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
-    if (is_command(XK_v, kV)) return cursor.texts.count + 1;
-    if (held & ControlMask) return 0;
-    return (meaning == XK_End && !held) ||
-           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
-}
-
-native::XServer& cursor_server() {
-    static auto* server = new native::XServer;
-    return *server;
-}
-
-void follow_key(size_t key) {
-    auto& cursors = keyboard().cursors;
-    if (cursors.empty() || !can_move_cursor(key)) return;
-    native::XServer& server = cursor_server();
-    if (!server.works()) return cursors.clear();
-    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
-        for (auto& [window, cursor] : cursors)
-            if (window == front)
-                cursor.texts = {texts_after(key, cursor)};
-            else
-                cursor.is_left = true;
-}
-
-// In a terminal the first button only selects. A click that comes back from another window mostly goes on
-// where the text ended.
-void follow_click(size_t button) {
-    auto& cursors = keyboard().cursors;
-    if (cursors.empty()) return;
-    native::XServer& server = cursor_server();
-    if (!server.works()) return cursors.clear();
-    const native::Answer<xcb_query_pointer_reply_t> pointer(
-        xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
-    std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
-    for (auto& [window, cursor] : cursors) {
-        const bool only_selects = cursor.in_terminal && button == 1;
-        if (!pointer || pointer->child != server.top_of(window))
-            cursor.is_left = true;
-        else if (std::exchange(cursor.is_left, false))
-            cursor.texts.is_guess = !only_selects;
-        else if (!only_selects)
-            cursor.texts = {};
-    }
 }
 
 void follow_modifiers();
@@ -298,12 +210,13 @@ void on_any_input(XGenericEventCookie& event) {
     if (event.evtype != XI_RawButtonPress && key < keys.released.size())
         keys.released[key] = event.evtype == XI_RawKeyRelease ? time : 0;
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) follow_click(key);
+        if (key <= kLastButton) native::follow_click(key);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress) {
-        follow_key(key);
+        const unsigned held = modifiers_so_far();
+        if (!is_shortcut(key, held)) native::follow_key(keys.display, key, held);
         keys.latched = 0;
     }
 }
@@ -351,14 +264,6 @@ bool connect() {
     find_modifier_keys();
     listen_to_all_input();
     g_unix_fd_add(ConnectionNumber(keys.display), G_IO_IN, on_readable, nullptr);
-    return true;
-}
-
-// With all that the user has pressed so far.
-bool catch_up() {
-    if (!connect()) return false;
-    XSync(keyboard().display, False);
-    take_events();
     return true;
 }
 
@@ -481,24 +386,11 @@ void unregister_all_shortcuts() {
     }
 }
 
-void watch_cursor(uint64_t window, int texts, bool is_terminal) {
-    run_on_main_sync([=] {
-        if (!catch_up()) return;
-        auto& cursors = keyboard().cursors;
-        for (auto& [other, cursor] : cursors) cursor.is_left = true;
-        cursors[static_cast<xcb_window_t>(window)] = {{texts}, is_terminal};
-    });
-}
-
-TextsBefore texts_before_cursor(uint64_t window) {
-    auto texts = std::make_shared<std::atomic<TextsBefore>>();
-    run_on_main_sync([texts, window] {
-        if (!catch_up()) return;
-        auto& cursors = keyboard().cursors;
-        auto cursor = cursors.find(static_cast<xcb_window_t>(window));
-        if (cursor != cursors.end()) *texts = cursor->second.texts;
-    });
-    return *texts;
+bool native::catch_up_with_keys() {
+    if (!connect()) return false;
+    XSync(keyboard().display, False);
+    take_events();
+    return true;
 }
 
 // By what the keys mean: users put Escape on Caps Lock.

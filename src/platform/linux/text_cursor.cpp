@@ -1,0 +1,124 @@
+#include "platform/linux/text_cursor.h"
+
+#include <X11/XKBlib.h>
+#include <X11/Xutil.h>
+#include <X11/keysym.h>
+#include <gdk/gdk.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/linux/x11.h"
+#include "platform/main_loop.h"
+#include "platform/typing.h"
+
+namespace platform {
+
+namespace {
+
+// Of a window that text was put into.
+struct Cursor {
+    TextsBefore texts{};
+    bool in_terminal = false;
+    bool is_left = false;  // the user has been in other windows since
+};
+std::map<xcb_window_t, Cursor> cursors;
+
+native::XServer& cursor_server() {
+    static auto* server = new native::XServer;
+    return *server;
+}
+
+// Layouts are switched, windows made to fill the screen, files saved, launchers closed and the sound turned
+// up between two dictations: the cursor stays.
+bool can_move_cursor(Display* display, size_t key, unsigned held) {
+    constexpr size_t kS = 39;            // by its number, which all keyboards share
+    constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
+    const KeySym meaning = XkbKeycodeToKeysym(display, static_cast<KeyCode>(key), 0, 0);
+    return key != native::kNoKey && !(held == ControlMask && key == kS) && !IsModifierKey(meaning) &&
+           meaning != XK_Escape && meaning != XK_F11 && meaning >> 16 != kDevices;
+}
+
+// Capitals make no difference here.
+KeySym meaning_in_layout(Display* display, size_t key, unsigned modifiers) {
+    XkbStateRec state;
+    XkbGetState(display, XkbUseCoreKbd, &state);
+    unsigned used = 0;
+    KeySym meaning = NoSymbol;
+    XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
+                    &meaning);
+    return meaning;
+}
+
+// The user takes the last text back, types its end anew or pastes one. In a terminal letters may be commands.
+int texts_after(Display* display, size_t key, unsigned held, const Cursor& cursor) {
+    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
+    if (cursor.in_terminal) return 0;
+    const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
+    auto is_command = [&](KeySym letter, size_t place) {
+        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
+    };
+    if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
+    if (is_command(XK_v, kV)) return cursor.texts.count + 1;
+    if (held & ControlMask) return 0;
+    return (meaning == XK_End && !held) ||
+           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
+}
+
+}  // namespace
+
+void native::follow_key(Display* display, size_t key, unsigned held) {
+    if (cursors.empty() || !can_move_cursor(display, key, held)) return;
+    XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
+    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
+        for (auto& [window, cursor] : cursors)
+            if (window == front)
+                cursor.texts = {texts_after(display, key, held, cursor)};
+            else
+                cursor.is_left = true;
+}
+
+// In a terminal the first button only selects. A click that comes back from another window mostly goes on
+// where the text ended.
+void native::follow_click(size_t button) {
+    if (cursors.empty()) return;
+    XServer& server = cursor_server();
+    if (!server.works()) return cursors.clear();
+    const Answer<xcb_query_pointer_reply_t> pointer(
+        xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
+    std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
+    for (auto& [window, cursor] : cursors) {
+        const bool only_selects = cursor.in_terminal && button == 1;
+        if (!pointer || pointer->child != server.top_of(window))
+            cursor.is_left = true;
+        else if (std::exchange(cursor.is_left, false))
+            cursor.texts.is_guess = !only_selects;
+        else if (!only_selects)
+            cursor.texts = {};
+    }
+}
+
+void watch_cursor(uint64_t window, int texts, bool is_terminal) {
+    run_on_main_sync([=] {
+        if (!native::catch_up_with_keys()) return;
+        for (auto& [other, cursor] : cursors) cursor.is_left = true;
+        cursors[static_cast<xcb_window_t>(window)] = {{texts}, is_terminal};
+    });
+}
+
+TextsBefore texts_before_cursor(uint64_t window) {
+    auto texts = std::make_shared<std::atomic<TextsBefore>>();
+    run_on_main_sync([texts, window] {
+        if (!native::catch_up_with_keys()) return;
+        auto cursor = cursors.find(static_cast<xcb_window_t>(window));
+        if (cursor != cursors.end()) *texts = cursor->second.texts;
+    });
+    return *texts;
+}
+
+}  // namespace platform
