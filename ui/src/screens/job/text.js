@@ -33,7 +33,7 @@ export class RecordText extends Component {
     this.root = createRef();
     this.unmeasured = new Set();
     this.pace = 1;
-    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste', 'onCopy']) {
+    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onBeforeInput', 'onCopy']) {
       this[name] = this[name].bind(this);
     }
     const count = this.count(props);
@@ -249,12 +249,13 @@ export class RecordText extends Component {
     if (found?.isWords) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
   }
 
-  /** A line is one paragraph, whatever the clipboard holds. */
-  onPaste(e) {
-    const text = e.clipboardData?.getData('text/plain');
-    if (!text || !this.target(e)?.isWords) return;
+  /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
+  onBeforeInput(e) {
+    const text = e.dataTransfer?.getData('text/plain');
+    const line = text?.replace(/\s+/g, ' ');
+    if (line === text) return;
     e.preventDefault();
-    document.execCommand('insertText', false, text.replace(/\s+/g, ' '));
+    document.execCommand('insertText', false, line);
   }
 
   // ---- taking it away --------------------------------------------------------------------------
@@ -342,7 +343,7 @@ export class RecordText extends Component {
     }
     const cls = segments ? 'text bubbles' : speakers.length ? 'text' : 'text unnamed';
     return html`<div class=${cls} ref=${this.root} onClick=${this.onClick} onMouseDown=${this.onMouseDown}
-      onInput=${this.onInput} onFocusIn=${this.onEnter} onFocusOut=${this.onLeave} onKeyDown=${this.onKeyDown} onPaste=${this.onPaste}>
+      onInput=${this.onInput} onFocusIn=${this.onEnter} onFocusOut=${this.onLeave} onKeyDown=${this.onKeyDown} onBeforeInput=${this.onBeforeInput}>
       ${parts}</div>`;
   }
 
