@@ -294,6 +294,8 @@ export class RecordText extends Component {
     if (e.key === 'Enter' && found.isWords) {
       e.preventDefault();
       this.split(found);
+    } else if (found.isWords && (e.key === 'Backspace' || (e.code === 'KeyZ' && e.ctrlKey && !e.shiftKey))) {
+      this.undoSplit(e, found);
     } else if (e.key === 'ArrowUp' || e.key === 'ArrowDown') {
       this.step(e, found, e.key === 'ArrowUp' ? -1 : 1);
     }
@@ -305,6 +307,17 @@ export class RecordText extends Component {
     await app.stateApplied();
     const next = this.controls(index + 1).find((one) => one.isContentEditable);
     if (next && next.textContent !== control.textContent) putCaret(next, false);
+  }
+
+  /** The web view knows nothing of a cut: it would take back what was typed in another line. Backspace is meant so only at the cut. */
+  undoSplit(e, { control, index }) {
+    const { app, id } = this.props;
+    const split = app.lastSplit(id);
+    const isAtCut = () => index === split.index + 1 && !e.repeat && window.getSelection().isCollapsed && !caretOffset(control);
+    if (!split || (e.key === 'Backspace' && !isAtCut())) return;
+    e.preventDefault();
+    app.undoSplit(split);
+    this.correct(split.index, split.caret);
   }
 
   step(e, { control, index, isWords }, direction) {
