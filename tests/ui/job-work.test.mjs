@@ -62,6 +62,20 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   assert.equal((await written())[4], 'Когда с-может выйти вторая смена?');
 }));
 
+test('a correction is taken back from another line, also between found words', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  await segments(page);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('смена');
+  await page.waitForFunction(() => document.querySelector('[data-idx="4"] mark'));
+  await words(page, 4).click();
+  await page.keyboard.press('Home');
+  await page.keyboard.type('А');
+  await words(page, 1).click();
+  assert.equal((await lastWrite(page)).utterances[4].text, 'АКогда сможет выйти вторая смена?');
+  await page.keyboard.press('Control+z');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
+}));
+
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
   await segments(page);
   await words(page, 1).click();
