@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, click, newHome, until } from './korvel.mjs';
-import { ffmpeg, run, xdotool } from './programs.mjs';
+import { ffmpeg, run, windowNamed, xdotool } from './programs.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const env = { KORVEL_RESOURCES: join(TINY, 'resources') };
@@ -132,6 +132,24 @@ test('the last words count, however the line is left', async (t) => {
   await app.stop();
   const next = await Korvel.start(t, { home: app.home, env });
   assert.equal(await firstLine(next), text);
+});
+
+test("the mouse's wheel pastes what was selected last, as one paragraph", async (t) => {
+  const { app } = await withRecord(t);
+  await press(app, 'История');
+  await press(app, 'talk.wav');
+  await press(app, 'По репликам');
+  const [x, y] = await until(() => app.evaluate(`(() => {
+    const line = document.querySelector('[data-idx="0"] p')?.getBoundingClientRect();
+    return document.hasFocus() && line && [line.x + 2, line.y + line.height / 2];
+  })()`), 'the lines');
+  const text = await firstLine(app);
+  const hold = (selection, input) => execFileSync('xclip', ['-selection', selection], { input, stdio: ['pipe', 'ignore', 'ignore'] });
+  hold('clipboard', 'copied');
+  hold('primary', 'selected\nlast ');
+  xdotool('mousemove', '--window', windowNamed('Korvel').split('\n')[0], Math.round(x), Math.round(y), 'click', 2);
+  await until(async () => await firstLine(app) !== text, 'the pasted text');
+  assert.equal(await firstLine(app), `selected last ${text}`);
 });
 
 test('a draft comes back at the start', async (t) => {

@@ -39,6 +39,43 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
 }));
 
+test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  const texts = utterances(5).map(({ text }) => text);
+  const written = async () => (await lastWrite(page)).utterances.map(({ text }) => text);
+  await segments(page);
+  await words(page, 1).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  texts[1] = await words(page, 1).textContent();
+  await words(page, 4).click();
+  await page.keyboard.press('Home');
+  for (let i = 0; i < 7; i += 1) await page.keyboard.press('ArrowRight');
+  for (const key of ['Control+z', 'Backspace']) {
+    await page.keyboard.press('Enter');
+    assert.deepEqual((await written()).slice(4), ['Когда с', 'может выйти вторая смена?']);
+    await page.keyboard.type('С');
+    await page.keyboard.press('Backspace');
+    await page.keyboard.press(key);
+    assert.deepEqual(await written(), texts);
+  }
+  await page.keyboard.type('-');
+  assert.equal((await written())[4], 'Когда с-может выйти вторая смена?');
+}));
+
+test('a correction is taken back from another line, also between found words', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  await segments(page);
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('смена');
+  await page.waitForFunction(() => document.querySelector('[data-idx="4"] mark'));
+  await words(page, 4).click();
+  await page.keyboard.press('Home');
+  await page.keyboard.type('А');
+  await words(page, 1).click();
+  assert.equal((await lastWrite(page)).utterances[4].text, 'АКогда сможет выйти вторая смена?');
+  await page.keyboard.press('Control+z');
+  assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
+}));
+
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
   await segments(page);
   await words(page, 1).click();

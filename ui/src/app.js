@@ -70,7 +70,7 @@ class App extends Component {
     addMethods(this, ACTIONS);
     Object.assign(this, {
       // saving
-      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(),
+      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _splits: [],
       _runningWrites: new Set(), _closingRequest: null,
       // drawing
       _shownPrograms: new Set(),

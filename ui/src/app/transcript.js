@@ -19,13 +19,19 @@ export function splitLines(lines, index, caret, shownText, durationSec) {
     { ...line, text: tail, start: cut, end, time: mmss0(cut) }, ...lines.slice(index + 1)];
 }
 
+const sameLines = (a, b) => a.length === b.length
+  && a.every(({ text, speakerIdx }, i) => text === b[i].text && speakerIdx === b[i].speakerIdx);
+
 export const transcript = {
   // ---- text of lines -----------------------------------------------------------------------
 
   splitLineAt(id, index, caret, shownText) {
     const row = this.findJob(id);
-    const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, shownText, row.durationSec);
+    const line = row?.transcript?.[index];
+    const lines = line && splitLines(row.transcript, index, caret, shownText, row.durationSec);
     if (!lines) return;
+    const text = shownText ?? line.text;
+    this._splits.push({ id, index, caret, before: row.transcript.with(index, { ...line, text }), after: lines });
     this.updateJob(id, (now) => ({
       ...now,
       transcript: lines,
@@ -34,6 +40,19 @@ export const transcript = {
     // The line loses the caret, and its blur still carries the text from before the split.
     this._splitGuard = { jobId: id, idx: index, at: Date.now() };
     this.persistJobHistory(id);
+  },
+
+  /** The last change of a record's text, when that was the cutting of a line. */
+  lastSplit(id) {
+    const split = this._splits.findLast((one) => one.id === id);
+    return split && sameLines(this.findJob(id).transcript, split.after) ? split : null;
+  },
+
+  undoSplit(split) {
+    this._splits = this._splits.filter((one) => one !== split);
+    this._splitGuard = null;
+    this.updateJob(split.id, { transcript: split.before });
+    this.persistJobHistory(split.id);
   },
 
   /** Typing (a delay is given) changes the row without drawing the page again: the field shows the text itself. */

@@ -45,13 +45,15 @@ class Words extends Component {
     const hasMarks = found.length > 0 || !!element.firstElementChild;
     // What was typed can be taken back, and the caret stays, only as long as nobody draws over it.
     if (element.textContent === text && (!hasMarks || document.activeElement === element)) return;
-    element.replaceChildren(...foundPieces(text, found, current).map((piece) => {
+    const drawn = document.createElement('p');
+    drawn.append(...foundPieces(text, found, current).map((piece) => {
       if (typeof piece === 'string') return piece;
       const mark = document.createElement('mark');
       mark.textContent = piece[0];
       if (piece[1]) mark.className = 'cur';
       return mark;
     }));
+    if (element.innerHTML !== drawn.innerHTML) element.replaceChildren(...drawn.childNodes);
   }
 
   render({ index, time }) {

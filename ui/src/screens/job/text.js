@@ -33,7 +33,7 @@ export class RecordText extends Component {
     this.root = createRef();
     this.unmeasured = new Set();
     this.pace = 1;
-    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onPaste', 'onCopy']) {
+    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onBeforeInput', 'onCopy']) {
       this[name] = this[name].bind(this);
     }
     const count = this.count(props);
@@ -249,12 +249,13 @@ export class RecordText extends Component {
     if (found?.isWords) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
   }
 
-  /** A line is one paragraph, whatever the clipboard holds. */
-  onPaste(e) {
-    const text = e.clipboardData?.getData('text/plain');
-    if (!text || !this.target(e)?.isWords) return;
+  /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
+  onBeforeInput(e) {
+    const text = e.dataTransfer?.getData('text/plain');
+    const line = text?.replace(/\s+/g, ' ');
+    if (line === text) return;
     e.preventDefault();
-    document.execCommand('insertText', false, text.replace(/\s+/g, ' '));
+    document.execCommand('insertText', false, line);
   }
 
   // ---- taking it away --------------------------------------------------------------------------
@@ -293,6 +294,8 @@ export class RecordText extends Component {
     if (e.key === 'Enter' && found.isWords) {
       e.preventDefault();
       this.split(found);
+    } else if (found.isWords && (e.key === 'Backspace' || (e.code === 'KeyZ' && e.ctrlKey && !e.shiftKey))) {
+      this.undoSplit(e, found);
     } else if (e.key === 'ArrowUp' || e.key === 'ArrowDown') {
       this.step(e, found, e.key === 'ArrowUp' ? -1 : 1);
     }
@@ -304,6 +307,17 @@ export class RecordText extends Component {
     await app.stateApplied();
     const next = this.controls(index + 1).find((one) => one.isContentEditable);
     if (next && next.textContent !== control.textContent) putCaret(next, false);
+  }
+
+  /** The web view knows nothing of a cut: it would take back what was typed in another line. Backspace is meant so only at the cut. */
+  undoSplit(e, { control, index }) {
+    const { app, id } = this.props;
+    const split = app.lastSplit(id);
+    const isAtCut = () => index === split.index + 1 && !e.repeat && window.getSelection().isCollapsed && !caretOffset(control);
+    if (!split || (e.key === 'Backspace' && !isAtCut())) return;
+    e.preventDefault();
+    app.undoSplit(split);
+    this.correct(split.index, split.caret);
   }
 
   step(e, { control, index, isWords }, direction) {
@@ -342,7 +356,7 @@ export class RecordText extends Component {
     }
     const cls = segments ? 'text bubbles' : speakers.length ? 'text' : 'text unnamed';
     return html`<div class=${cls} ref=${this.root} onClick=${this.onClick} onMouseDown=${this.onMouseDown}
-      onInput=${this.onInput} onFocusIn=${this.onEnter} onFocusOut=${this.onLeave} onKeyDown=${this.onKeyDown} onPaste=${this.onPaste}>
+      onInput=${this.onInput} onFocusIn=${this.onEnter} onFocusOut=${this.onLeave} onKeyDown=${this.onKeyDown} onBeforeInput=${this.onBeforeInput}>
       ${parts}</div>`;
   }
 
