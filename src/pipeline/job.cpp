@@ -211,11 +211,12 @@ private:
     base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {
         if (is_call(stored))
             if (auto call = call_to_hear(stored)) return hear_call(transcript, std::move(*call), stored);
-        auto recognised = hear(transcript);
+        auto recognised = hear(transcript, stored);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
         auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
+            if (!plan_.pass_on) return base::fail_text(kOneVoice);  // nothing but the speakers was asked for
             events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
             count.reset();
         }
@@ -237,7 +238,7 @@ private:
     }
 
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
-    base::Result<Recognised> hear(NewTranscript& transcript) {
+    base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
         const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
@@ -267,6 +268,8 @@ private:
             recognised.voices = std::move(*voices);
         else if (voices.error().cancelled())
             return base::pass(voices);
+        else if (has_speakers(stored))
+            return base::fail("голоса не разделены, прежний текст остался: {}", voices.error().text);
         else
             note_lost_voices(voices.error().text);
         return recognised;

@@ -109,6 +109,10 @@ std::vector<std::string> names_in(const base::Json& record) {
     return names;
 }
 
+bool has_speakers(const base::Json& record) {
+    return !base::json_member(record, "names").empty();
+}
+
 std::optional<Lines> lines_in(const base::Json& record) {
     const base::Json& stored = base::json_member(record, "utterances");
     if (!stored.is_array()) return std::nullopt;

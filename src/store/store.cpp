@@ -163,13 +163,14 @@ Result<Json> update_saved_transcript(const std::string& key, When created_at,
                                      const std::vector<std::string>& names,
                                      std::optional<int64_t> num_speakers, Author author) {
     return edit_record(key, created_at, [&](Json& stored) {
+        const Json before = {base::json_member(stored, "utterances"), base::json_member(stored, "names")};
         stored["utterances"] = record_files::utterances_json(utterances);
         stored["names"] = names;
         if (num_speakers) stored["num_speakers"] = *num_speakers;
-        if (author == Author::user)
-            stored["corrected"] = true;
-        else
+        if (author == Author::program)
             stored.erase("corrected");
+        else if (before != Json{stored["utterances"], stored["names"]})  // not only the number of voices
+            stored["corrected"] = true;
     });
 }
 

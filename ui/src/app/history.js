@@ -176,6 +176,7 @@ export const history = {
   /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
   retryActiveJob() {
     const row = this.activeJob();
+    if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id]);
     const action = { compress: `compress_${this.qualityHeight()}`, both: 'both' }[row?.mode];
     return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
