@@ -40,6 +40,10 @@ bool is_call(const base::Json& record) {
     return base::json_string(record, "kind") == "call";
 }
 
+bool has_text(const base::Json& record) {
+    return !base::json_member(record, "utterances").empty();
+}
+
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
     return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
@@ -105,8 +109,10 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
-        if (transcript.lines.empty() && !base::json_member(stored, "utterances").empty())
+        if (transcript.lines.empty() && has_text(stored))
             return base::fail("речь не распознана, прежний текст остался");
+        if (!plan_.pass_on)
+            transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
@@ -216,7 +222,8 @@ private:
         Speakers speakers;
         auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
-            if (!plan_.pass_on) return base::fail_text(kOneVoice);  // nothing but the speakers was asked for
+            if (!plan_.pass_on && has_text(stored))
+                return base::fail_text(kOneVoice);  // no other was asked for
             events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
             count.reset();
         }

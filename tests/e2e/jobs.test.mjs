@@ -759,7 +759,7 @@ function writeOld(app, file, members) {
   }));
 }
 
-test('an old record whose speakers are told apart anew goes nowhere, though it takes a new recognition', async (t) => {
+test('an old record whose speakers are told apart anew keeps their names and goes nowhere, though it takes a new recognition', async (t) => {
   const cloud = await startModels(t);
   const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
   const app = await start(t, { env: cloud.env, settings: { ai } });
@@ -768,8 +768,11 @@ test('an old record whose speakers are told apart anew goes nowhere, though it t
   await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
   const [old, fresh] = [app.media('B.wav'), app.media('A.wav')];
   writeOld(app, old);
-  assert.equal(await app.call('rediarize', { file: old, numSpeakers: null }), true);
-  assert.equal((await app.event('job:done')).payload.names.length, 2);
+  for (const isWhole of [true, false]) {  // the second time the words are there
+    assert.equal(await app.call('rediarize', { file: old, numSpeakers: null }), isWhole);
+    assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2'], 'no saved voice knows her');
+    assert.ok((await app.record(old)).corrected, 'a whole new text would ask first');
+  }
 
   await app.process(fresh);
   assert.equal((await app.event('ai:done')).payload.key, (await app.record(fresh)).record_id);

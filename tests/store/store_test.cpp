@@ -142,6 +142,8 @@ TEST_F(Store, AnotherNumberOfVoicesIsNoCorrection) {
     ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
     EXPECT_EQ(stored("a")["num_speakers"], 3);
     EXPECT_FALSE(stored("a").contains("corrected"));
+    ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
+    EXPECT_TRUE(stored("a")["corrected"]) << "a speaker's name may be there before the page saves it";
 }
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
