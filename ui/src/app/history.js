@@ -173,7 +173,7 @@ export const history = {
     else await this.rebuildLines(id);
   },
 
-  /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
+  /** A job begins anew with all its own stages, which needn't be those that are switched on now. */
   retryActiveJob() {
     const row = this.activeJob();
     if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id]);
