@@ -111,7 +111,8 @@ private:
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (transcript.lines.empty() && has_text(stored))
             return base::fail("речь не распознана, прежний текст остался");
-        if (!plan_.pass_on)
+        // Only the question about corrections tells that the names go, too.
+        if (!plan_.pass_on || !base::json_bool(stored, "corrected"))
             transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =

@@ -779,8 +779,13 @@ test('an old record whose speakers are told apart anew keeps their names and goe
   assert.deepEqual(readdirSync(vault), ['A.md']);
 });
 
-test('a new run that hears no words leaves the old ones', async (t) => {
+test('a new run keeps names that no saved voice knows, and one that hears no words the old text', async (t) => {
   const app = await start(t);
+  const talk = app.media('B.wav');
+  writeOld(app, talk);
+  await app.call('regenerate', { file: talk });
+  assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2']);
+
   const file = app.media('silence.wav');
   writeOld(app, file);
   await app.call('regenerate', { file, replace: true });
