@@ -177,6 +177,13 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
   const anew = { file: '/m/b.mp4', action: 'compress_1080' };
   assert.deepEqual(await page.evaluate(() => fake.named('regenerate')), [anew, anew]);
 
+  await page.evaluate(async () => {
+    await app.rebuildLines('/m/b.mp4');
+    fake.emit('job:error', { key: '/m/b.mp4', message: 'только один голос' });
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('rediarize').length === 2);
+
   // The back end knows what waits for a model.
   await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'нет интернета', code: 'components' }));
   await page.getByRole('button', { name: 'Повторить' }).click();
