@@ -111,7 +111,7 @@ youtube::Hooks link_hooks(AppState& state) {
                 },
             .in_use =
                 [&state](const std::string& file) {
-                    return state.queue.holds(file) || state.unfinished.has_outside(file);
+                    return state.queue.holds(file) || state.unfinished.find_outside(file);
                 },
             .begun =
                 [&state](const std::string& link) {
@@ -176,7 +176,10 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
         const fs::path file = plain_path(path);
         if (!is_media(file) && !has_broken_name(file))
             refused.push_back(file);
-        else if (hold_if_needed(state, file, {}))
+        else if (auto waiting = state.unfinished.find_outside(file)) {  // for a model, say
+            waiting->begun = 0;
+            jobs.push_back(std::move(*waiting));  // it goes on as it was asked for
+        } else if (hold_if_needed(state, file, {}))
             any_held = true;
         else
             jobs.push_back({.path = file, .action = {}, .batch = {}});

@@ -40,6 +40,10 @@ bool is_call(const base::Json& record) {
     return base::json_string(record, "kind") == "call";
 }
 
+bool has_text(const base::Json& record) {
+    return !base::json_member(record, "utterances").empty();
+}
+
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
     return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
@@ -105,8 +109,11 @@ private:
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
-        if (transcript.lines.empty() && !base::json_member(stored, "utterances").empty())
+        if (transcript.lines.empty() && has_text(stored))
             return base::fail("речь не распознана, прежний текст остался");
+        // Only the question about corrections tells that the names go, too.
+        if (!plan_.pass_on || !base::json_bool(stored, "corrected"))
+            transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
@@ -211,11 +218,13 @@ private:
     base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {
         if (is_call(stored))
             if (auto call = call_to_hear(stored)) return hear_call(transcript, std::move(*call), stored);
-        auto recognised = hear(transcript);
+        auto recognised = hear(transcript, stored);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
         auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
+            if (!plan_.pass_on && has_text(stored))
+                return base::fail_text(kOneVoice);  // no other was asked for
             events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
             count.reset();
         }
@@ -237,7 +246,7 @@ private:
     }
 
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
-    base::Result<Recognised> hear(NewTranscript& transcript) {
+    base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
         const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
@@ -267,6 +276,8 @@ private:
             recognised.voices = std::move(*voices);
         else if (voices.error().cancelled())
             return base::pass(voices);
+        else if (has_speakers(stored))
+            return base::fail("голоса не разделены, прежний текст остался: {}", voices.error().text);
         else
             note_lost_voices(voices.error().text);
         return recognised;

@@ -109,6 +109,10 @@ std::vector<std::string> names_in(const base::Json& record) {
     return names;
 }
 
+bool has_speakers(const base::Json& record) {
+    return !base::json_member(record, "names").empty();
+}
+
 std::optional<Lines> lines_in(const base::Json& record) {
     const base::Json& stored = base::json_member(record, "utterances");
     if (!stored.is_array()) return std::nullopt;
@@ -154,6 +158,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
         record["source_levels"] = transcript.levels;
     }
     if (!transcript.language.empty()) record["language"] = transcript.language;
+    if (transcript.has_given_names) record["corrected"] = true;
     if (transcript.batch) record["batch"] = *transcript.batch;
     set_if_any(record, "app_md", copies.app_md);
     set_if_any(record, "saved_md", copies.saved_md);

@@ -30,6 +30,7 @@ void write_words(const std::string& key, const Recognised& recognised);
 std::optional<Recognised> read_words(const std::string& key);
 
 std::vector<std::string> names_in(const base::Json& record);
+bool has_speakers(const base::Json& record);
 std::optional<Lines> lines_in(const base::Json& record);  // nothing when they can't be read
 
 // A job's end for the pages: what the record holds now, edits during a compression included.

@@ -31,8 +31,11 @@ struct Relabelled {
 
 // Stores the new lines in the newest record of the file; answers the payload of "job:done".
 base::Result<base::Json> save(AppState& state, const std::string& file, Relabelled found, Count count) {
-    auto stored = store::update_saved_transcript(file, std::nullopt, found.lines, found.names,
-                                                 count.value_or(0), store::Author::program);
+    const bool has_given_names =
+        keep_names(record_files::load_transcript(file).value_or(base::Json()), found.lines, found.names);
+    auto stored =
+        store::update_saved_transcript(file, std::nullopt, found.lines, found.names, count.value_or(0),
+                                       has_given_names ? store::Author::user : store::Author::program);
     if (!stored) return base::pass(stored);
     remember_speaker_embeddings(state, file, std::move(found.centroids));
     refresh_copies(state, *stored);

@@ -174,4 +174,25 @@ Speakers tell_speakers_apart(AppState& state, const base::Json& settings, const 
     return speakers;
 }
 
+bool keep_names(const base::Json& before, const Lines& lines, std::vector<std::string>& names) {
+    const std::vector<std::string> known = names_in(before);
+    std::vector<std::vector<float>> seconds(names.size(), std::vector<float>(known.size()));
+    for (const record_files::Utterance& old : lines_in(before).value_or(Lines()))
+        for (const record_files::Utterance& line : lines)
+            if (old.speaker && *old.speaker < known.size() && line.speaker && *line.speaker < names.size())
+                seconds[*line.speaker][*old.speaker] +=
+                    std::max(std::min(old.end, line.end) - std::max(old.start, line.start), 0.f);
+    bool any = false;
+    for (size_t j = 0; j < known.size(); ++j) {
+        if (diar::is_anybody(known[j]) || std::ranges::find(names, known[j]) != names.end()) continue;
+        const auto his = std::ranges::max_element(seconds, {}, [&](const auto& shares) { return shares[j]; });
+        if (his == seconds.end() || (*his)[j] <= 0 || std::ranges::max(*his) > (*his)[j]) continue;
+        std::string& name = names[static_cast<size_t>(his - seconds.begin())];
+        if (!diar::is_anybody(name)) continue;
+        name = known[j];
+        any = true;
+    }
+    return any;
+}
+
 }  // namespace pipeline

@@ -26,6 +26,11 @@ float speaker_cut(const base::Json& settings);  // how far apart one person's vo
 base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const base::Json& record);
 
 std::string default_speaker_name(size_t index);
+
+// Speakers told apart anew whom no saved voice names are called as in the record before: by who said most of
+// their words. True when there was such a name.
+bool keep_names(const base::Json& before, const Lines& lines, std::vector<std::string>& names);
+
 // What the saved voices call the speakers. When the user has told how many there are, each name is one
 // person's: of those who sound like one voice, only the one most like it is called so.
 std::vector<std::optional<std::string>> saved_names(AppState& state, const base::Json& settings,

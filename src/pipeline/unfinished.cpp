@@ -84,9 +84,11 @@ std::vector<QueuedJob> UnfinishedJobs::outside() {
     return outside_locked();
 }
 
-bool UnfinishedJobs::has_outside(const std::string& path) {
+std::optional<QueuedJob> UnfinishedJobs::find_outside(const std::string& path) {
     std::lock_guard lock(mutex_);
-    return std::ranges::find(outside_locked(), path, &QueuedJob::path) != outside_locked().end();
+    const std::vector<QueuedJob>& outside = outside_locked();
+    auto job = std::ranges::find(outside, path, &QueuedJob::path);
+    return job == outside.end() ? std::nullopt : std::optional(*job);
 }
 
 void UnfinishedJobs::add_outside(QueuedJob job) {

@@ -21,7 +21,7 @@ public:
     // Those outside the queue: of the last run, without the models they need, or links whose sound is being
     // fetched. They stay until they are queued or dropped.
     std::vector<QueuedJob> outside();
-    bool has_outside(const std::string& path);
+    std::optional<QueuedJob> find_outside(const std::string& path);
     void add_outside(QueuedJob job);
     void drop_outside(const std::string& path);
 

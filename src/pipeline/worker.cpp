@@ -31,8 +31,8 @@ QueuedJob next_job(AppState& state) {
 }
 
 // True when the job's components are there. While they load, it waits in the queue and can be called off. A
-// text without speakers is better than none: where only their models can't be had, the plan goes on without
-// them.
+// text without speakers is better than none, but not than one with them: only where the record has none, the
+// plan goes on without their models when these can't be had.
 bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     const models::ComponentMask wanted = components_for(plan);
     if (models::components_ready(wanted)) return true;
@@ -41,7 +41,8 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     auto ended = install_components(state, wanted);
     if (!ended) return false;
     base::Result<> installed = std::move(*ended);
-    if (!installed && models::components_ready(wanted & ~models::kSpeakerModels)) {
+    if (!installed && models::components_ready(wanted & ~models::kSpeakerModels) &&
+        !has_speakers(record_files::load_transcript(job.path).value_or(base::Json()))) {
         plan.separate = false;
         events.log("Спикеры не разделены — " + installed.error().text);
         return true;

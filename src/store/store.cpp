@@ -163,13 +163,18 @@ Result<Json> update_saved_transcript(const std::string& key, When created_at,
                                      const std::vector<std::string>& names,
                                      std::optional<int64_t> num_speakers, Author author) {
     return edit_record(key, created_at, [&](Json& stored) {
-        stored["utterances"] = record_files::utterances_json(utterances);
+        const Json lines = record_files::utterances_json(utterances);
+        const int64_t count = base::json_int(stored, "num_speakers");
+        const bool only_count = num_speakers.value_or(count) != count &&
+                                base::json_member(stored, "utterances") == lines &&
+                                base::json_member(stored, "names") == Json(names);
+        stored["utterances"] = lines;
         stored["names"] = names;
         if (num_speakers) stored["num_speakers"] = *num_speakers;
-        if (author == Author::user)
-            stored["corrected"] = true;
-        else
+        if (author == Author::program)
             stored.erase("corrected");
+        else if (!only_count)
+            stored["corrected"] = true;
     });
 }
 

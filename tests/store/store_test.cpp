@@ -133,6 +133,19 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
     EXPECT_EQ(stored("old")["utterances"].dump(), R"([{"end":2.0,"speaker":null,"start":0.1235,"text":"Да"},)"
                                                   R"({"end":3.0,"speaker":1,"start":2.0,"text":"Нет"}])");
     EXPECT_EQ(stored("old")["num_speakers"], 3);
+    EXPECT_TRUE(stored("old")["corrected"]);
+}
+
+TEST_F(Store, AnotherNumberOfVoicesIsNoCorrection) {
+    record("a", {{"key", "/a"},
+                 {"created_at", 1},
+                 {"names", {"Анна"}},
+                 {"utterances", {{{"start", 0.1235}, {"end", 2}, {"text", "Да"}, {"speaker", 0}}}}});
+    ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
+    EXPECT_EQ(stored("a")["num_speakers"], 3);
+    EXPECT_FALSE(stored("a").contains("corrected"));
+    ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
+    EXPECT_TRUE(stored("a")["corrected"]) << "a speaker's name may be there before the page saves it";
 }
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {

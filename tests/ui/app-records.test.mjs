@@ -161,7 +161,7 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
-test('a failed job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
+test('a job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
     fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
@@ -170,7 +170,25 @@ test('a failed job is repeated as it was, whatever is switched on now', () => wi
   });
   await page.getByRole('button', { name: 'Повторить' }).click();
   await page.waitForFunction(() => fake.named('regenerate').length);
-  assert.deepEqual(await page.evaluate(() => fake.named('regenerate')[0]), { file: '/m/b.mp4', action: 'compress_1080' });
+  await page.evaluate(() => fake.emit('job:done', {
+    key: '/m/b.mp4', file: '/m/b.mp4', created_at: 1766700001, compress_only: true, compressed: '/m/b_compressed.mp4', utterances: [], names: [],
+  }));
+  await page.getByRole('button', { name: 'Сжать заново' }).click();
+  await page.waitForFunction(() => fake.named('regenerate').length === 2);
+  const anew = { file: '/m/b.mp4', action: 'compress_1080' };
+  assert.deepEqual(await page.evaluate(() => fake.named('regenerate')), [anew, anew]);
+
+  await page.evaluate(async () => {
+    await app.rebuildLines('/m/b.mp4');
+    fake.emit('job:error', { key: '/m/b.mp4', message: 'только один голос' });
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('rediarize').length === 2);
+
+  // The back end knows what waits for a model.
+  await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'нет интернета', code: 'components' }));
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('enqueue_paths').length);
 }));
 
 test('removing a failed job touches no record on disk', () => withPage(

@@ -161,7 +161,7 @@ export const history = {
   /** An explicit new run may replace the text; what was typed so far is written first. */
   async releaseEdits(row) {
     await this.flushHistoryEdits(row.id).catch(() => {});
-    this.updateJob(row.id, { edited: false });
+    this.updateJob(row.id, { edited: false, onlySpeakers: false });
   },
 
   /** The number of voices that was chosen before the record was there. */
@@ -173,9 +173,11 @@ export const history = {
     else await this.rebuildLines(id);
   },
 
-  /** A failed job begins anew with all its stages, which needn't be those that are switched on now. */
+  /** A job begins anew with all its own stages, which needn't be those that are switched on now. */
   retryActiveJob() {
     const row = this.activeJob();
+    if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id]);
+    if (row?.onlySpeakers) return this.rebuildLines(row.id);
     const action = { compress: `compress_${this.qualityHeight()}`, both: 'both' }[row?.mode];
     return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
@@ -215,6 +217,7 @@ export const history = {
     const row = this.findJob(id);
     if (!row) return;
     await this.releaseEdits(row);
+    this.updateJob(row.id, { onlySpeakers: true });  // for another try: a new text would be sent on
     await this.backend.rediarize(this.findJob(id) || row);
   },
 

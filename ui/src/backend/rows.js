@@ -130,10 +130,11 @@ function beginAgain(row, patch) {
 }
 
 // Files found by the folder watch, recordings whose text had to wait and what goes on from the last time collect in the
-// history; what the user opens himself is followed.
+// history; what the user opens himself is followed. A record that is transcribed anew was on the screen when he asked.
 const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
   || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
-  || (state.screen === 'job' && state.jobBackTo === 'history');
+  || (state.screen === 'job' && state.jobBackTo === 'history')
+  || (state.screen !== 'home' && !!prior?.histTs);
 
 /** The user left the file that was shown to him, or reads it: the next one of its run must not take him away. */
 function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {

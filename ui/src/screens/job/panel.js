@@ -125,7 +125,7 @@ const smaller = (app, v) => {
       <p class="muted">${before}</p>${left !== null && progressBar(left)}
       <div class="kv">${facts.map((row) => fact(app, row))}</div></div>
     <div class="sfoot">${btn('Показать в папке', app.showInFolder, { kind: 'sm primary wide', icon: 'i-folder' })}
-      ${btn('Обработать заново', app.redoActiveJob, { kind: 'sm wide', icon: 'i-rotate' })}</div>`;
+      ${btn('Сжать заново', app.retryActiveJob, { kind: 'sm wide', icon: 'i-rotate' })}</div>`;
 };
 
 export function sidePanel(app, v) {
