@@ -495,6 +495,8 @@ test('the filter window builds a chain, and what fails stands at its filter', as
     await page.click('text=Добавить фильтр');
     await page.click(`.flt-kinds button:has-text("${name}")`);
   }
+  await page.press('.flt-row [aria-label="Включить: Компрессор"][aria-pressed="true"]', 'Enter');
+  await page.press('.flt-row [aria-label="Включить: Компрессор"][aria-pressed="false"]', 'Enter');
   // As the program's web view tells of the menu key: below the row.
   await page.focus('.flt-row:has-text("Зал")');
   await page.dispatchEvent('[role="listbox"]', 'contextmenu', { button: 2, clientX: 500, clientY: 400 });
