@@ -23,6 +23,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await press('Стоп');
   await records({ callsRecording: false });
   await focused('История');
+  const aside = () => page.getByRole('button', { name: 'Звонок', exact: true }).evaluate((name) => name.getAttribute('aria-describedby').split(' ')
+    .map((id) => document.getElementById(id)).every((one) => name.closest('.hrow').contains(one) && one.textContent));
+  assert.equal(await aside(), true, 'read out with the name: what kind of record, of when');
   await press('Удалить: Планёрка');
   await press('Удалить');
   await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');
