@@ -340,6 +340,7 @@ export class VideoEditor {
     const id = freeBlockId(this.p, kind);
     this.edit((p) => withNewBlock(p, kind, { ...values, ...room, id }));
     this.select(kind, id);
+    this.#tell(`Добавлено: ${timeText(room.from, true)} – ${timeText(room.to, true)}`);
   }
 
   #step(frames) {
