@@ -60,7 +60,7 @@ constexpr Grant kGrants[] = {
 
     {"rec",
      "mic_devices rec_close rec_fit rec_open_privacy rec_open_settings rec_set_mic rec_show_pick "
-     "rec_start_window rec_stop rec_view rec_windows"},
+     "rec_start_window rec_stop rec_view rec_windows say"},
     {"rec", "listen unlisten", "event"},
     {"rec", "start_dragging", "window"},
 
@@ -82,7 +82,7 @@ constexpr Grant kGrants[] = {
 
     {"regionframe", "listen unlisten", "event"},
 
-    {"capture-pick-*", "capture_pick_cancel capture_pick_click capture_pick_step capture_pick_view"},
+    {"capture-pick-*", "capture_pick_cancel capture_pick_click capture_pick_step capture_pick_view say"},
     {"capture-pick-*", "listen unlisten", "event"},
 };
 

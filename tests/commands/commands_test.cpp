@@ -35,6 +35,8 @@ TEST(WindowRights, EachPageCallsOnlyItsOwnCommands) {
              {"region-7", "say", true},
              {"regionframe", "rec_region_view", false},
              {"capture-pick-0", "capture_pick_click", true},
+             {"capture-pick-0", "say", true},
+             {"rec", "say", true},
              {"capture", "capture_pick_click", false},
              {"youtube-login", "app_version", false},
              {"campreview", "plugin:window|start_resize_dragging", true},

@@ -1,5 +1,7 @@
 #include "platform/linux/reader_keys.h"
 
+#include <fmt/format.h>
+
 #include <cstdlib>
 
 #include "desktop_session.h"
@@ -66,8 +68,11 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     DesktopSession::get();
     platform::native::let_only_keys_wait_for_readers(60'000);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-    GtkWidget* entry = gtk_entry_new();
-    gtk_container_add(GTK_CONTAINER(window), entry);
+    GtkWidget *box = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0), *entry = gtk_entry_new(),
+              *other = gtk_entry_new();
+    gtk_container_add(GTK_CONTAINER(window), box);
+    gtk_container_add(GTK_CONTAINER(box), entry);
+    gtk_container_add(GTK_CONTAINER(box), other);
     gtk_widget_show_all(window);
     gtk_window_present(GTK_WINDOW(window));
     ASSERT_TRUE(DesktopSession::wait([&] { return gtk_widget_has_focus(entry); }));
@@ -77,8 +82,17 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     DesktopSession::act("key a b c");
     ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 6; }));  // pressed and released
     EXPECT_EQ(text(), "");
+    int x = 0, y = 0;
+    gdk_window_get_origin(gtk_widget_get_window(other), &x, &y);
+    GtkAllocation place;
+    gtk_widget_get_allocation(other, &place);
+    DesktopSession::act(fmt::format("mousemove {} {} click 1", x + place.x + 9, y + place.y + 9));
     for (size_t i = reader.asked.size(); i-- > 0;) reader.asked[i].answer(reader.asked[i].key == "b");
     EXPECT_TRUE(DesktopSession::wait([&] { return text() == "ac"; })) << text();
+    EXPECT_TRUE(DesktopSession::wait([&] { return gtk_widget_has_focus(other); }))
+        << "the click came after them";
+    gtk_widget_grab_focus(entry);
+    gtk_editable_set_position(GTK_EDITABLE(entry), -1);
 
     reader.leave();
     DesktopSession::act("key d");

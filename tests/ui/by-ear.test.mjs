@@ -23,6 +23,16 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await press('Стоп');
   await records({ callsRecording: false });
   await focused('История');
+  const aside = () => page.getByRole('button', { name: 'Звонок', exact: true }).evaluate((name) => name.getAttribute('aria-describedby').split(' ')
+    .map((id) => document.getElementById(id)).every((one) => name.closest('.hrow').contains(one) && one.textContent));
+  assert.equal(await aside(), true, 'read out with the name: what kind of record, of when');
+  // Who comes back to the window is told where the keyboard is.
+  await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
+  assert.equal(await page.evaluate(() => new Promise((told) => {
+    document.addEventListener('focusin', ({ target }) => told(target.textContent), { once: true });
+    window.dispatchEvent(new Event('focus'));
+    told(null);
+  })), 'Звонок');
   await press('Удалить: Планёрка');
   await press('Удалить');
   await page.waitForFunction(() => document.activeElement.textContent === 'Звонок');

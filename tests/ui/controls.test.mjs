@@ -37,6 +37,8 @@ test('a region starts on release, or is adjusted first; a stray click is dropped
   const view = { instant: true, max_h: 1080, origin: { x: -1440, y: 0 }, top: 0, unit: 1, px: 1 };
   const { page, emit, asked, drag } = await open(t, 'region.html', [1440, 900], { rec_region_view: view });
   await page.waitForSelector('text=Выделите область для записи');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => /^Выделите область для записи\s.*стрелки/.test(text)));
   await drag([100, 50], [163, 250]);
   await drag([500, 350], [100, 50]);
   assert.deepEqual(await asked('rec_start_region'), [{ x: -1340, y: 50, w: 400, h: 300 }]);
@@ -122,6 +124,7 @@ test('the recording window: titles are text, a choice that is gone is cleared, a
   await emit('rec:view', { view: 'low_disk', phase: 'running', minutes: 21, disk: '«Данные»', free_gb: 3.4, need_gb: 5, recording: 7 });
   await page.waitForFunction(() => window.fake.named('rec_fit').length);
   assert.match(await page.textContent('#text'), /осталось\s3,4\sГБ.*около\s21\sминуты/);
+  await page.waitForFunction(() => window.fake.named('say').some(({ text }) => text.startsWith('Мало места на диске. На диске')));
   await page.keyboard.press('Escape');
   await page.click('text=Остановить запись');
   assert.deepEqual([await asked('rec_close'), await asked('rec_stop')], [[], [{ recording: 7 }]]);

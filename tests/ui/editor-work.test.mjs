@@ -47,11 +47,14 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.evaluate(() => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', bubbles: true })));
   await page.keyboard.press('s');
   assert.deepEqual(await member(page, 'splits'), [10967]);
+  const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
+  await told('Разрезано: 0:10,9');
   // The tools are for the piece under the playhead.
   const piece = () => page.evaluate(() => ed.selected?.piece.from);
   assert.equal(await piece(), 10967);
   await page.keyboard.press('ArrowLeft');
   assert.equal(await piece(), 0);
+  await told('0:10,9');
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Control+z');
   assert.deepEqual(await member(page, 'splits'), []);
@@ -502,6 +505,8 @@ test('the filter window builds a chain, and what fails stands at its filter', as
     await page.click('text=Добавить фильтр');
     await page.click(`.flt-kinds button:has-text("${name}")`);
   }
+  await page.press('.flt-row [aria-label="Включить: Компрессор"][aria-pressed="true"]', 'Enter');
+  await page.press('.flt-row [aria-label="Включить: Компрессор"][aria-pressed="false"]', 'Enter');
   // As the program's web view tells of the menu key: below the row.
   await page.focus('.flt-row:has-text("Зал")');
   await page.dispatchEvent('[role="listbox"]', 'contextmenu', { button: 2, clientX: 500, clientY: 400 });

@@ -47,6 +47,7 @@ import { Component, IS_NATIVE, NATIVE_TITLEBAR, createRef, html, render } from '
 import { buildVals } from './vals.js';
 import { VideoDefaults } from './video-defaults.js';
 import { VideoEditor } from './video-editor.js';
+import { tellFocusOfWindow } from './window-focus.js';
 
 const ACTIONS = [
   frame, navigation, rows, popups, saving, history, historyLines, transcript, speakers, reading, find, media, settings, hotkeys,
@@ -131,6 +132,7 @@ class App extends Component {
     readNewsOut();
     keepKeysInOrder();
     renewRenamedButtons();
+    tellFocusOfWindow();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }

@@ -42,7 +42,7 @@ function rowVals(chains, filter, position) {
   return {
     id, title, on, sel: chains.selected === filter, bad: !!chains.errorOf(filter), over: isTarget,
     below: isTarget && chains.chain.findIndex((other) => other.id === dragged) < position,
-    eyeLabel: on ? 'Выключить' : 'Включить', removeLabel: `Удалить: ${title}`,
+    eyeTitle: on ? 'Выключить' : 'Включить', eyeLabel: `Включить: ${title}`, removeLabel: `Удалить: ${title}`,
     rename: renaming === id && { value: title, onCommit: (name) => chains.rename(id, name), onCancel: () => chains.update({ renaming: null }) },
     drag: dragVals(chains, id),
     onSelect: () => chains.select(id),

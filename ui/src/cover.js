@@ -1,5 +1,5 @@
 // What the pages that cover a monitor share: the picker and the selection of a region.
-import { $ } from './small-window.js';
+import { $, sayOfWindow } from './small-window.js';
 
 export function place(element, { x, y, w, h }) {
   element.hidden = w <= 0 || h <= 0;
@@ -10,6 +10,11 @@ export function place(element, { x, y, w, h }) {
 export function showHint(text, top = 0) {
   $('hint').textContent = text;
   $('tip').style.top = `${Math.max(28, top + 12)}px`;
+}
+
+/** A window without a control to focus: a screen reader would tell only its title. */
+export function sayHint() {
+  window.addEventListener('focus', () => sayOfWindow($('tip').innerText));
 }
 
 export function cancelWith(cancel) {

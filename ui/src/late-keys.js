@@ -8,12 +8,12 @@ const LONGEST_WAIT_MS = 5000;  // what seems to have waited longer comes from a 
 const presses = [];  // of the mouse, the last seconds'
 let away = null;
 
-function placeNow() {
+export function placeNow() {
   const selection = window.getSelection();
   return { element: document.activeElement, range: selection.rangeCount ? selection.getRangeAt(0).cloneRange() : null };
 }
 
-function goTo({ element, range }) {
+export function goTo({ element, range }) {
   if (element === document.body) document.activeElement.blur();
   else focusQuietly(element);
   if (!range || element.matches('input, textarea')) return;  // a field knows its place

@@ -1,5 +1,5 @@
 // The picker: names what the program lights up under the pointer, and passes the click on.
-import { cancelWith, place, showHint } from './cover.js';
+import { cancelWith, place, sayHint, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { $ } from './small-window.js';
 
@@ -30,6 +30,7 @@ const KEYS = { ArrowLeft: step(-1), ArrowUp: step(-1), ArrowRight: step(1), Arro
 
 window.addEventListener('click', (event) => event.button === 0 && pick());
 window.addEventListener('keydown', ({ key }) => KEYS[key]?.());
+sayHint();
 cancelWith(() => invokeQuietly('capture_pick_cancel'));
 window.addEventListener('resize', ask);
 listen({

@@ -4,6 +4,7 @@ import { List } from './list.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
 import { messageOf } from './rec-texts.js';
+import { sayOfWindow } from './small-window.js';
 import { html, render } from './util.js';
 
 const INSET = 1;
@@ -84,7 +85,9 @@ async function fit() {
 function show(view) {
   document.activeElement?.blur();
   change({ view, message: messageOf(view), windows: null, listOpen: false });
-  return isList() ? Promise.all([loadWindows(), loadMicrophones()]) : fit();
+  if (isList()) return Promise.all([loadWindows(), loadMicrophones()]);
+  sayOfWindow(`${state.message.title}. ${state.message.text}`);
+  return fit();
 }
 
 window.addEventListener('keydown', (event) => {

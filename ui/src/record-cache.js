@@ -16,9 +16,12 @@ export function recordLine(app, job) {
   return line;
 }
 
+let drawn = 0;
+
 class Line extends Component {
+  id = `line-${drawn += 1}`;  // a record's own may be on two screens
   shouldComponentUpdate({ line }) { return line !== this.props.line; }
-  render({ line, draw }) { return draw(line); }
+  render({ line, draw }) { return draw(line, this.id); }
 }
 
 /** A drawing function that is skipped for the same view model. */

@@ -1,6 +1,6 @@
 // The selection of a region on one monitor: draw a rectangle, and unless that starts the recording, adjust it.
 import { ARROWS } from './common.js';
-import { cancelWith, place, showHint } from './cover.js';
+import { cancelWith, place, sayHint, showHint } from './cover.js';
 import { invokeQuietly, listen } from './native.js';
 import { barPlace, desktopRegion, moved, resized, sizeTexts, spanned } from './region-geometry.js';
 import { $ } from './small-window.js';
@@ -114,6 +114,7 @@ window.addEventListener('keydown', (event) => ARROWS[event.key] && view && !drag
 window.addEventListener('resize', draw);
 $('start').onclick = start;
 $('cancel').onclick = cancel;
+sayHint();
 cancelWith(cancel);
 
 listen({

@@ -1,7 +1,18 @@
 // What the pages of the small windows share.
+import { invokeQuietly } from './native.js';
+
 const LEVEL_FADE_MS = 350;
+const WINDOWS_STAND_MS = 300;
 
 export const $ = (id) => document.getElementById(id);
+
+let soon = 0;
+
+/** Through the screen reader, once the windows stand: it breaks off when another one comes to the front. */
+export function sayOfWindow(text) {
+  clearTimeout(soon);
+  soon = setTimeout(() => invokeQuietly('say', { text }), WINDOWS_STAND_MS);
+}
 
 /** Gives the function that shows a microphone's level as `--level` of the element. Without news it falls to 0. */
 export function levelShower(element) {

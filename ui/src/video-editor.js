@@ -2,6 +2,7 @@
 // The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
 import { recordKey } from './backend/rows.js';
 import { ARROWS } from './common.js';
+import { timeText } from './ds-video.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
 import { basename, errorText } from './format.js';
 import { IS_MAC, TEXT_FIELDS } from './util.js';
@@ -21,6 +22,7 @@ import { Stage } from './video/stage.js';
 import { Timeline } from './video/timeline.js';
 
 const UNDO_STEPS = 100;
+const TELL_MS = 300;
 const UNREADABLE = 'Ролик не читается — возможно, запись оборвалась.';
 
 /** `vEd` between two records; `rev` and `exp` live on. */
@@ -55,6 +57,7 @@ export class VideoEditor {
   /** Tab has moved the focus since the last click: Space then works the control that has it. */
   #tabbed = false;
   #frame = 0;
+  #telling = 0;
   #listeners = new Set();
   #projects;
   #looks;
@@ -239,15 +242,24 @@ export class VideoEditor {
 
   endGroup() { this.#group = null; }
 
-  undo() { this.#travel(this.past, this.future); }
-  redo() { this.#travel(this.future, this.past); }
+  undo() { this.#travel(this.past, this.future, 'Отменено'); }
+  redo() { this.#travel(this.future, this.past, 'Возвращено'); }
 
-  #travel(from, to) {
+  #travel(from, to, told) {
     if (!from.length) return;
     this.endGroup();
     to.push(this.p);
     this.#take(from.pop());
+    this.#tell(told);
   }
+
+  /** What only the picture and the strip show, for a screen reader. Keys that are held change it many times a second. */
+  #tell(text) {
+    clearTimeout(this.#telling);
+    this.#telling = setTimeout(() => this.#app.say(text), TELL_MS);
+  }
+
+  #tellTime(before = '') { this.#tell(before + timeText(this.playback.time, true)); }
 
   #take(p) {
     const before = this.p;
@@ -291,12 +303,16 @@ export class VideoEditor {
   }
 
   togglePlay() {
-    if (this.playback.segments.length) this.#app.player.toggle();
+    if (!this.playback.segments.length) return;
+    if (this.playback.playing) this.#tellTime();
+    this.#app.player.toggle();
   }
 
   split() {
+    const before = this.p;
     this.edit((p) => splitAt(p, this.playback.time));
     this.#selectHere();
+    if (this.p !== before) this.#tellTime('Разрезано: ');
   }
 
   /** As a click on the strip does: in a video that is cut, the piece under the playhead. A selected effect stays selected. */
@@ -310,6 +326,7 @@ export class VideoEditor {
     if (!kind) return;
     this.edit((p) => (piece ? withoutPiece(p, piece) : withoutBlock(p, kind, block.id)));
     this.set({ sel: null });
+    this.#tell('Удалено');
   }
 
   setSpeed(change) {
@@ -323,6 +340,7 @@ export class VideoEditor {
     const id = freeBlockId(this.p, kind);
     this.edit((p) => withNewBlock(p, kind, { ...values, ...room, id }));
     this.select(kind, id);
+    this.#tell(`Добавлено: ${timeText(room.from, true)} – ${timeText(room.to, true)}`);
   }
 
   #step(frames) {
@@ -330,6 +348,7 @@ export class VideoEditor {
     this.playback.seek(this.playback.time + (frames * 1000) / STEP_FPS);
     this.timeline.reveal(this.playback.time);
     this.#selectHere();
+    this.#tellTime();
   }
 
   startCrop() {

@@ -82,10 +82,22 @@ void ask(std::unique_ptr<Key> waiting) {
     readers().waiting.push_back(std::move(waiting));
 }
 
+// What was typed before a click belongs where one wrote until then.
+void let_wait(const GdkEvent* click) {
+    auto waiting = std::make_unique<Key>(click);
+    waiting->answered = true;
+    readers().waiting.push_back(std::move(waiting));
+}
+
 void on_event(GdkEvent* event, gpointer) {
-    const bool is_key = event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE;
-    if (is_key && (readers().listen || !readers().waiting.empty()))
+    const GdkEventType type = event->type;
+    const bool is_key = type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE;
+    const bool is_click = type >= GDK_BUTTON_PRESS && type <= GDK_BUTTON_RELEASE;
+    const bool keys_wait = !readers().waiting.empty();
+    if (is_key && (readers().listen || keys_wait))
         ask(std::make_unique<Key>(event));
+    else if (is_click && keys_wait)
+        let_wait(event);
     else
         gtk_main_do_event(event);
 }

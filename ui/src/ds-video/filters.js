@@ -52,7 +52,7 @@ export function filterRow(o) {
   return html`<div key=${o.id} class=${classes('opt flt-row', o.sel && 'on', !o.on && 'no', o.over && 'over', o.below && 'below', o.rename && 'renaming')} ...${keyboard} aria-label=${o.title} aria-selected=${!!o.sel}
     ...${!o.rename && o.drag} onKeyDown=${onKeyDown} onClick=${o.onSelect} onDblClick=${o.onRename} onContextMenu=${o.onContext}>
     <span class="grip" title="Перетащите, чтобы поменять порядок">${Icon('i-grip', 14)}</span>
-    ${button('eye', Icon(o.on ? 'i-eye' : 'i-eye-off', 15), o.onEye, { 'aria-pressed': !o.on, 'aria-label': o.eyeLabel, title: o.eyeLabel })}
+    ${button('eye', Icon(o.on ? 'i-eye' : 'i-eye-off', 15), o.onEye, { 'aria-pressed': !!o.on, 'aria-label': o.eyeLabel, title: o.eyeTitle })}
     ${o.rename ? nameField(o.rename) : html`<span class="name grow cut">${o.title}</span>`}
     ${o.bad && html`<span class="alert" title="Ошибка">${Icon('i-alert', 14, 2.6)}</span>`}
     ${!o.rename && button('remove', Icon('i-trash', 14), o.onRemove, { 'aria-label': o.removeLabel, title: 'Удалить' })}</div>`;

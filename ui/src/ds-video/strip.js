@@ -20,7 +20,7 @@ export const trimHandle = ({ side, x, h = 48, time, dragging, onPointerDown }) =
 export function cutBlock({ x, w, h, label = 'вырезано', short, onRestore, radius }) {
   const text = w >= 140 ? label : w >= 72 && short;
   return html`<div class=${classes('tl-out', 'gone', w <= 32 && 'narrow')} style=${{ left: x, width: Math.max(2, w), height: h, borderRadius: radius }}>${
-    onRestore && html`<button type="button" title="Вернуть кусок" aria-label="Вернуть кусок" data-tl-nohover onPointerDown=${own()}
+    onRestore && html`<button type="button" title="Вернуть кусок" aria-label=${`Вернуть: ${label}`} data-tl-nohover onPointerDown=${own()}
       onClick=${own(onRestore)}>${Icon('i-undo', 14)}</button>`}${text && html`<span>${text}</span>`}</div>`;
 }
 

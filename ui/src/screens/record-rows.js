@@ -16,15 +16,15 @@ function rowMark(row) {
 }
 
 /** The time gives way to the bin while the pointer or the focus is on the line, so names keep their room. */
-const timeOrBin = (row, label = row.dateLabel, tone = '') => html`<span class=${`st swap ${tone}`}><i>${label}</i>${
+const timeOrBin = (row, id, label = row.dateLabel, tone = '') => html`<span class=${`st swap ${tone}`}><i id=${id}>${label}</i>${
   iconButton('Удалить', 'i-trash', row.onIconClick, { of: row.name })}</span>`;
 
 const STATUS_TONES = [['isRecording', 'rec'], ['isError', 'bad'], ['isQueued', ''], ['isProcessing', 'live'], ['finishes', 'live'],
   ['isVideoPending', 'live'], ['isTextPending', ''], ['isInterrupted', 'warn']];
 
-function rowStatus(row) {
+function rowStatus(row, id) {
   const tone = STATUS_TONES.find(([flag]) => row[flag]);
-  return tone ? html`<span class=${`st ${tone[1]}`}>${row.statusLabel}</span>` : timeOrBin(row);
+  return tone ? html`<span class=${`st ${tone[1]}`} id=${id}>${row.statusLabel}</span>` : timeOrBin(row, id);
 }
 
 function rowAction(row, renderMenu) {
@@ -43,23 +43,27 @@ function recordMenu({ historyMenu: menu }) {
   })}`);
 }
 
-// The name is the line's button and spreads over the whole of it; the other buttons lie above.
-const plainRow = (row, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
-  <div class="txt"><button type="button" class="nm" title=${row.name} onClick=${row.onClick}>${row.name}</button>
-    <div class="sub">${joined(row.modeLabel, row.sizeBits)}</div></div>
-  ${rowStatus(row)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
+/** Names can be alike, and a dictation's is only its program's: the button is read out with what stands beside the name. */
+const told = (id) => `${id}-about ${id}-status`;
 
-function dictationRow(row) {
+// The name is the line's button and spreads over the whole of it; the other buttons lie above.
+const plainRow = (row, id, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
+  <div class="txt"><button type="button" class="nm" title=${row.name} aria-describedby=${told(id)}
+    onClick=${row.onClick}>${row.name}</button><div class="sub" id=${`${id}-about`}>${joined(row.modeLabel, row.sizeBits)}</div></div>
+  ${rowStatus(row, `${id}-status`)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
+
+function dictationRow(row, id) {
   return html`<div key=${row.id} class=${`hrow ${row.open ? 'tall' : ''}`}>${rowMark(row)}
-    <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onClick}>${row.name}</button>
-      <div class=${`sub dict ${row.open ? 'all' : ''}`}>${row.open ? row.fullText : row.preview}</div>
+    <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} aria-describedby=${told(id)}
+      onClick=${row.onClick}>${row.name}</button>
+      <div class=${`sub dict ${row.open ? 'all' : ''}`} id=${`${id}-about`}>${row.open ? row.fullText : row.preview}</div>
       ${row.open && html`<div class="sub">${joined(row.modeLabel, row.sizeBits)}</div>`}</div>
-    ${row.isError ? timeOrBin(row, row.statusLabel, 'warn') : timeOrBin(row)}
+    ${row.isError ? timeOrBin(row, `${id}-status`, row.statusLabel, 'warn') : timeOrBin(row, `${id}-status`)}
     <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy, { of: row.name })}</span></div>`;
 }
 
-export const recordRow = drawnOnce((row) => (row.isDictation ? dictationRow(row) : plainRow(row, rowMark(row))));
-const innerRow = drawnOnce((row) => plainRow(row, null));
+export const recordRow = drawnOnce((row, id) => (row.isDictation ? dictationRow(row, id) : plainRow(row, id, rowMark(row))));
+const innerRow = drawnOnce((row, id) => plainRow(row, id, null));
 
 export function batchRow(row) {
   return html`<div key=${row.key}><div class="hrow">${iconBox('i-folder')}
