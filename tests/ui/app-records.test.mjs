@@ -411,8 +411,18 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
 
 test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
   history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' },
-    { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES }] },
+    { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES },
+    { ...RECORD, key: '/m/d', title: 'Созвон', kind: 'call', call_app: 'Zoom', in_progress: true }] },
 }, async (page) => {
+  // Nobody can stop or open what was stopped and isn't complete yet.
+  const stopped = page.locator('.hrow:visible', { hasText: 'Созвон' });
+  await stopped.getByText('Запись остановлена · Zoom').waitFor();
+  assert.deepEqual([await stopped.locator('.st').textContent(), await stopped.locator('.acts button').count()], ['Собираю текст…', 0]);
+  await stopped.locator('.nm').click();
+  const work = page.locator('footer.work');
+  await work.getByText('Запись остановлена').waitFor();
+  assert.equal(await work.getByRole('button').count(), 0);
+  await page.evaluate(() => app.goHome());
   await page.locator('.hrow:visible', { hasText: 'Урок' }).getByText('выберите папку записей на другом диске').waitFor();
   // Without a heading above it a time of day would be taken for today's.
   assert.match(await page.locator('.hrow:visible', { hasText: /^Имя/ }).locator('.st i').textContent(), /^2\d дек/);
