@@ -423,6 +423,8 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
         write_wav(lost.audio_path, test.mix_samples);
         ASSERT_TRUE(calls::write_unfinished_record(lost));
     }
+    write(record_files::history_dir() / "1.json",
+          R"({"key": "of no file", "created_at": 1, "in_progress": true})");
     calls.recover_recordings();
     for (const Case& test : cases) {
         Json found = record(record_files::calls_dir() / (std::string(test.name) + ".wav"));
