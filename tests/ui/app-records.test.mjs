@@ -477,13 +477,19 @@ test('the text of a record leaves the memory once another one is open', () => wi
 }));
 
 test('half a name for a voice waits in its field when a record takes the screen', () => withPage({
-  list_speakers: [{ name: 'Анна' }], rename_saved_speaker: 0,
+  list_speakers: [{ name: 'Анна' }, { name: 'Борис' }], rename_saved_speaker: 0,
 }, async (page) => {
   const names = () => page.evaluate(() => fake.named('rename_saved_speaker').map(({ newName }) => newName));
   await page.getByRole('button', { name: 'Спикеры' }).click();
-  await page.getByRole('button', { name: 'Переименовать: Анна' }).click();
+  // A screen reader presses buttons without leaving the field first.
+  for (const name of ['Анна', 'Борис', 'Анна']) await page.getByRole('button', { name: `Переименовать: ${name}` }).evaluate((button) => button.click());
   await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
-  await page.evaluate(() => fake.emit('job:start', { key: '/m/next.wav' }));
+  await page.evaluate(() => {  // another window comes to the front
+    document.hasFocus = () => false;
+    document.activeElement.blur();
+    delete document.hasFocus;
+    fake.emit('job:start', { key: '/m/next.wav' });
+  });
   await page.getByRole('heading', { name: 'next.wav' }).waitFor();
   await page.evaluate(() => app.stateApplied());
   await page.getByRole('button', { name: 'Спикеры' }).click();

@@ -283,6 +283,10 @@ test('words dictated into the chat arrive after its button was switched off', ()
     ['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
     ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
+  // Who goes on at once adds to them.
+  for (let press = 0; press < 3; press += 1) await page.evaluate(() => window.app.toggleChatMic());
+  await emit(['dictation:state', { phase: 'done', text: 'три' }], ['dictation:state', { phase: 'done', text: 'четыре' }]);
+  assert.deepEqual(await state('aiChatInput'), ['Вопрос: Раз два три четыре']);
 }));
 
 test('words dictated into the chat of one record never stand in the chat of another', () => withPage(

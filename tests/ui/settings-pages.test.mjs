@@ -223,8 +223,8 @@ test('the menu opens over a narrow page with the search in it', async () => {
   await page.click('.pickbtn');
   assert.ok(await page.locator('#settings-nav-advanced').isVisible());
   await page.keyboard.press('ArrowDown');
-  await page.keyboard.press('End');  // here it is a list like others
-  assert.equal(await page.locator('.sitem').last().evaluate((item) => item === document.activeElement), true);
+  await page.keyboard.press('ArrowDown');  // as in any list
+  assert.equal(await page.locator('.sitem').nth(1).evaluate((item) => item === document.activeElement), true);
   await page.fill('[aria-label="Поиск по настройкам"]', 'ключ');
   assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ, api-ключ']);
   await page.keyboard.press('Tab');
