@@ -89,8 +89,8 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
       return times > before;
     };
     return [await renewed(() => button.append(document.createElement('svg'))), await renewed(() => { button.ariaLabel = 'Домой'; }),
-      button.getAttribute('role')];
-  }), [false, true, null]);
+      button.getAttribute('role'), await renewed(() => { button.focus(); button.ariaLabel = 'Начало'; }), await renewed(() => button.blur())];
+  }), [false, true, null, false, true]);
 
   await show('speakers');
   assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);
