@@ -112,7 +112,10 @@ test('a click into the running text and F2 lead to where it can be corrected', (
     const { x, y, height } = range.getBoundingClientRect();
     return [x + 1, y + height / 2];
   }, word);
-  assert.equal(await page.locator('.who').evaluateAll((names) => new Set(names.map((name) => getComputedStyle(name).color)).size), NAMES.length);
+  assert.deepEqual(...await page.evaluate(() => [
+    [...document.querySelectorAll('.who')].slice(0, 3).map((name) => getComputedStyle(name).color),
+    app.activeJob().speakers.map(({ color }) => `rgb(${color.match(/\w\w/g).map((part) => parseInt(part, 16)).join(', ')})`),
+  ]));
   await page.keyboard.press('Control+f');
   await page.keyboard.type('сможет');  // what is found stands in elements of its own
   await page.locator('mark.cur').waitFor();
