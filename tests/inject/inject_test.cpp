@@ -254,6 +254,13 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     click(note, " 2 2");  // it tells that he goes on before the text
     note.dictate("Ноль.");
     note.expect("Ноль. Раз.");
+    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    for (const char* place : {" 300 150", " 300 250"}) {  // only the first one comes back
+        Desktop::settle();
+        click(page, place);
+    }
+    page.dictate("Пять.");
+    page.expect(" Четыре.Пять.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
