@@ -311,6 +311,12 @@ TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
         detector.turn();
         EXPECT_THAT(captures, SizeIs(changed ? 2 : 0));
     }
+    devices.changed = false;  // what a call comes to is looked at all the same
+    for (int i = 0; i < 40; ++i) {
+        clock.advance(kStep);
+        detector.turn();
+    }
+    EXPECT_EQ(recorded(), kZoom);
 }
 
 // Its window's program is heard only from then on.

@@ -423,6 +423,8 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
         write_wav(lost.audio_path, test.mix_samples);
         ASSERT_TRUE(calls::write_unfinished_record(lost));
     }
+    write(record_files::history_dir() / "1.json",
+          R"({"key": "of no file", "created_at": 1, "in_progress": true})");
     calls.recover_recordings();
     for (const Case& test : cases) {
         Json found = record(record_files::calls_dir() / (std::string(test.name) + ".wav"));
@@ -510,6 +512,26 @@ TEST_F(Films, AVideoWhoseStickWasPulledOutIsAssembledWhenThatIsBack) {
     EXPECT_TRUE(eventually([&] { return record(key).contains("video"); }));
     hear(4, 0.2f);
     finish();
+
+    // The same when the program was killed meanwhile.
+    calls.hooks.recover_interrupted_video = [](const Json& lost) {
+        const Json pending = {{"video", nullptr}, {"video_pending", true}, {"video_planned", lost["video"]}};
+        EXPECT_TRUE(record_files::modify_history_entry(base::json_string(lost, "file"), [&](Json& stored) {
+            stored.merge_patch(pending);
+            return true;
+        }));
+        return std::nullopt;
+    };
+    fs::remove_all(stick);
+    calls::Recording lost;
+    lost.audio_path = record_files::calls_dir() / "killed.wav";
+    lost.target = options.target;
+    lost.video_path = stick / "killed.mp4";
+    ASSERT_TRUE(calls::write_unfinished_record(lost));
+    calls.recover_recordings();
+    EXPECT_FALSE(record(lost.key()).contains("video"));
+    fs::create_directory(stick);
+    EXPECT_TRUE(eventually([&] { return record(lost.key()).contains("video"); }));
 }
 
 TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {

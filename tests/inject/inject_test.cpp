@@ -224,8 +224,8 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
 }
 
 TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
-    auto click = [](const Field& field) {
-        Desktop::act("mousemove --window " + std::to_string(field.target.window) + " 300 150 click 1");
+    auto click = [](const Field& field, const char* place = " 300 150") {
+        Desktop::act("mousemove --window " + std::to_string(field.target.window) + place + " click 1");
     };
     Field letter("gtk");
     letter.dictate("\"Раз\"");
@@ -246,6 +246,21 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     click(page);
     page.dictate("Три.");
     page.expect("Раз. Два.Три.");
+    Field note("gtk");
+    note.dictate("Раз.");
+    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    page.dictate("Четыре.");
+    Desktop::act("windowactivate --sync " + std::to_string(note.target.window));
+    click(note, " 2 2");  // it tells that he goes on before the text
+    note.dictate("Ноль.");
+    note.expect("Ноль. Раз.");
+    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    for (const char* place : {" 300 150", " 300 250"}) {  // only the first one comes back
+        Desktop::settle();
+        click(page, place);
+    }
+    page.dictate("Пять.");
+    page.expect(" Четыре.Пять.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
@@ -280,7 +295,7 @@ TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
     for (Field* field : {&terminal, &letter}) {  // typed, pasted
         Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
         field->dictate("The First.");
-        for (const char* key : {"37", "50", "65"}) Desktop::act(std::string("key ") + key);
+        for (const char* key : {"37", "50", "65", "50"}) Desktop::act(std::string("key ") + key);
         field->dictate("Two.");
         for (const char* key : {"50", "10"}) Desktop::act(std::string("key ") + key);
         field->expect("The First. Two.!");

@@ -292,6 +292,20 @@ TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
     record_talk("~0.3 1:1,2,3 ~12 1:4,5,6");
     ASSERT_TRUE(*regenerate(state, file, true, "speakers"));
     EXPECT_EQ(event("job:done")["names"], Names{"Спикер 1"}) << "nobody is made two";
+
+    // Unless a number was told, only the user is there.
+    const std::string own = record("own.wav", {"Вы"}, {}, {{"kind", "call"}});
+    std::filesystem::copy(kSpeech, own, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_TRUE(
+        diar::write_call_voices(own, {.duration_sec = 4, .phrases = {{"me", 0, 4, "Да.", kAnna, kAnna}}}));
+    EXPECT_FALSE(*rediarize(state, own, {}));
+    EXPECT_EQ(event("job:done")["names"], Names{"Вы"});
+    state.call_tracks.hear_lost = [](const auto&, diar::CallVoices& call, const auto&, const auto&) {
+        call.phrases = std::exchange(call.lost, {});
+        call.phrases.front().text = "Нет.";
+    };
+    ASSERT_TRUE(*regenerate(state, own, true, "speakers"));
+    EXPECT_EQ(event("job:done")["names"], Names{"Вы"});
 }
 
 TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {

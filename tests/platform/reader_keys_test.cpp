@@ -94,9 +94,16 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     gtk_widget_grab_focus(entry);
     gtk_editable_set_position(GTK_EDITABLE(entry), -1);
 
-    reader.leave();
     DesktopSession::act("key d");
-    EXPECT_TRUE(DesktopSession::wait([&] { return text() == "acd"; })) << text();
+    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 8; }));
+    reader.leave();
+    DesktopSession::act("key e");  // comes after the one that still waits
+    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 10; }));
+    for (size_t i = 6; i < 10; ++i) reader.asked[i].answer(false);
+    EXPECT_TRUE(DesktopSession::wait([&] { return text() == "acde"; })) << text();
+    DesktopSession::act("key f");
+    EXPECT_TRUE(DesktopSession::wait([&] { return text() == "acdef"; })) << text();
+    EXPECT_EQ(reader.asked.size(), 10u);
     gtk_widget_destroy(window);
     platform::native::let_only_keys_wait_for_readers();
 }

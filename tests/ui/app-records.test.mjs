@@ -429,8 +429,18 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
 
 test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
   history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' },
-    { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES }] },
+    { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES },
+    { ...RECORD, key: '/m/d', title: 'Созвон', kind: 'call', call_app: 'Zoom', in_progress: true }] },
 }, async (page) => {
+  // Nobody can stop or open what was stopped and isn't complete yet.
+  const stopped = page.locator('.hrow:visible', { hasText: 'Созвон' });
+  await stopped.getByText('Запись остановлена · Zoom').waitFor();
+  assert.deepEqual([await stopped.locator('.st').textContent(), await stopped.locator('.acts button').count()], ['Собираю текст…', 0]);
+  await stopped.locator('.nm').click();
+  const work = page.locator('footer.work');
+  await work.getByText('Запись остановлена').waitFor();
+  assert.equal(await work.getByRole('button').count(), 0);
+  await page.evaluate(() => app.goHome());
   await page.locator('.hrow:visible', { hasText: 'Урок' }).getByText('выберите папку записей на другом диске').waitFor();
   // Without a heading above it a time of day would be taken for today's.
   assert.match(await page.locator('.hrow:visible', { hasText: /^Имя/ }).locator('.st i').textContent(), /^2\d дек/);
@@ -485,13 +495,19 @@ test('the text of a record leaves the memory once another one is open', () => wi
 }));
 
 test('half a name for a voice waits in its field when a record takes the screen', () => withPage({
-  list_speakers: [{ name: 'Анна' }], rename_saved_speaker: 0,
+  list_speakers: [{ name: 'Анна' }, { name: 'Борис' }], rename_saved_speaker: 0,
 }, async (page) => {
   const names = () => page.evaluate(() => fake.named('rename_saved_speaker').map(({ newName }) => newName));
   await page.getByRole('button', { name: 'Спикеры' }).click();
-  await page.getByRole('button', { name: 'Переименовать: Анна' }).click();
+  // A screen reader presses buttons without leaving the field first.
+  for (const name of ['Анна', 'Борис', 'Анна']) await page.getByRole('button', { name: `Переименовать: ${name}` }).evaluate((button) => button.click());
   await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
-  await page.evaluate(() => fake.emit('job:start', { key: '/m/next.wav' }));
+  await page.evaluate(() => {  // another window comes to the front
+    document.hasFocus = () => false;
+    document.activeElement.blur();
+    delete document.hasFocus;
+    fake.emit('job:start', { key: '/m/next.wav' });
+  });
   await page.getByRole('heading', { name: 'next.wav' }).waitFor();
   await page.evaluate(() => app.stateApplied());
   await page.getByRole('button', { name: 'Спикеры' }).click();

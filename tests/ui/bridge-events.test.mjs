@@ -137,13 +137,17 @@ test('a record whose path another recording took stays open under its new one, w
 ));
 
 test('a question about a record whose path changes meanwhile still reaches it', () => {
-  const at = (path) => record(path, 300, { record_id: 'one.json', names: ['Анна', 'Анна'] });
-  return withPage({ history_page: { items: [at('a')], total: 1 }, rename_history: 'Понедельник', delete_history: true }, async ({ page, emit }) => {
+  const at = (path) => record(path, 300, { record_id: 'one.json', kind: 'call', names: ['Анна', 'Анна'] });
+  const replies = { history_page: { items: [at('a')], total: 1 }, rename_history: 'Понедельник', rediarize: true, delete_history: true };
+  return withPage(replies, async ({ page, emit }) => {
     await page.waitForFunction(() => app.state.jobs.length === 1);
     for (const [path, ask, answer, isDone] of [
       ['b', () => app.renameHistoryJob(app.state.jobs[0].id), 'Переименовать', () => app.state.jobs[0].name === 'Понедельник'],
-      ['c', () => app.commitSpeakerName(app.state.jobs[0].id, 1, 'Анна'), 'Один человек', () => app.state.jobs[0].speakers.length === 1],
-      ['d', () => app.askToRebuildLines(app.state.jobs[0].id), 'Пересобрать', () => fake.named('rediarize')[0]?.file === '/m/d'],
+      ['c', () => app.commitSpeakerName(app.state.jobs[0].id, 1, 'Анна'), 'Один человек',
+        () => app.state.jobs[0].speakers.length === 1 && fake.named('update_history').at(-1)?.names.length === 1],
+      ['f', () => app.commitSpeakerName(app.state.jobs[0].id, 1, 'Анна'), 'Разные люди', () => app.state.jobs[0].speakers[1].name === 'Анна (2)'],
+      ['d', () => app.askToRebuildLines(app.state.jobs[0].id), 'Пересобрать',
+        () => fake.named('rediarize')[0]?.file === '/m/d' && app.state.toasts.at(-1)?.text.startsWith('Чтобы различить голоса')],
       ['e', () => app.deleteHistoryJob(app.state.jobs[0].id)(), 'Удалить', () => !app.state.jobs.length],
     ]) {
       await page.evaluate(ask);
@@ -283,6 +287,10 @@ test('words dictated into the chat arrive after its button was switched off', ()
     ['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
     ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
   assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
+  // Who goes on at once adds to them.
+  for (let press = 0; press < 3; press += 1) await page.evaluate(() => window.app.toggleChatMic());
+  await emit(['dictation:state', { phase: 'done', text: 'три' }], ['dictation:state', { phase: 'done', text: 'четыре' }]);
+  assert.deepEqual(await state('aiChatInput'), ['Вопрос: Раз два три четыре']);
 }));
 
 test('words dictated into the chat of one record never stand in the chat of another', () => withPage(

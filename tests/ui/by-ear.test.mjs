@@ -57,6 +57,12 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Enter');
   await page.keyboard.press('Tab');
   assert.deepEqual(await page.evaluate(() => [app.state.settingsPage, !!document.activeElement.closest('.spanel')]), ['hotkeys', true]);
+  await page.getByRole('textbox', { name: 'Поиск по настройкам' }).fill('корзина');  // isn't on this page
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  assert.equal(await page.evaluate(() => document.activeElement.role), 'tab');
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => app.setState({ settingsQuery: '' }));
   await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
@@ -68,16 +74,19 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.locator('[title="Удалить Whisper base"]').press('Enter');
   await focused('Расшифровка');
 
-  // Another kind of box would be another place to a screen reader, and what it knew in there be nowhere.
-  assert.equal(await page.evaluate(async () => {
-    const boxes = new Set();
+  // Another kind of box would be another place to a screen reader, and what it knew in there be nowhere. Where a screen
+  // begins is a new place, as it would read the old name of one that stays.
+  assert.deepEqual(await page.evaluate(async () => {
+    const [boxes, starts] = [new Set(), new Set()];
     for (const screen of ['home', 'history', 'job', 'people', 'settings']) {
       app.setState({ screen });
       await app.stateApplied();
-      boxes.add(getComputedStyle(document.querySelector('main')).display);
+      const main = document.querySelector('main');
+      boxes.add(getComputedStyle(main).display);
+      starts.add(main.firstChild);
     }
-    return boxes.size;
-  }), 1);
+    return [boxes.size, starts.size];
+  }), [1, 5]);
   // It reads the new name of a button only if that seems to be another one; a new icon alone renames nothing.
   assert.deepEqual(await page.evaluate(async () => {
     const button = document.querySelector('.rail button');
@@ -90,8 +99,8 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
       return times > before;
     };
     return [await renewed(() => button.append(document.createElement('svg'))), await renewed(() => { button.ariaLabel = 'Домой'; }),
-      button.getAttribute('role')];
-  }), [false, true, null]);
+      button.getAttribute('role'), await renewed(() => { button.focus(); button.ariaLabel = 'Начало'; }), await renewed(() => button.blur())];
+  }), [false, true, null, false, true]);
 
   await show('speakers');
   assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);

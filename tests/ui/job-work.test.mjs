@@ -80,19 +80,27 @@ test('a letter that was typed before a click belongs where one wrote until then'
   await segments(page);
   await words(page, 1).click();
   await page.keyboard.press('End');
-  const clicked = page.evaluate(() => new Promise((done) => {
-    addEventListener('pointerdown', ({ timeStamp }) => done(performance.timeOrigin + timeStamp), { once: true });
-  }));
+  await page.evaluate(() => addEventListener('pointerdown', ({ timeStamp }) => { window.clicked = performance.timeOrigin + timeStamp; }, true));
+  const beforeClick = async () => (await page.evaluate(() => clicked) - 1) / 1000;
   await words(page, 4).click();
-  const timestamp = (await clicked - 50) / 1000;
+  const timestamp = await beforeClick();
   await page.keyboard.press('Home');
   const keys = await page.context().newCDPSession(page);
   // The web view tells of a key that had to wait after the click, but with the time when it was pressed.
   for (const text of ['o', 'h']) await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text, timestamp });
+  await page.waitForFunction(() => document.activeElement.dataset.line === '4');
   await page.keyboard.press('A');
   const { utterances: written } = await lastWrite(page);
   const texts = utterances(5).map(({ text }) => text);
   assert.deepEqual([written[1].text, written[4].text], [`${texts[1]}oh`, `A${texts[4]}`]);
+  // With a field that the click has closed, they go.
+  await page.locator('.lab').first().click();
+  await page.keyboard.type('О');
+  await page.locator('h1.nm').click();
+  await page.locator('.popup').waitFor({ state: 'detached' });
+  await page.evaluate(() => document.addEventListener('keydown', () => { window.isHeard = true; }));
+  await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', text: ' ', key: ' ', timestamp: await beforeClick() });
+  assert.equal(await page.evaluate(() => window.isHeard), undefined);
 }));
 
 test('the text is copied as the button copies it, however much is selected', () => withRecord({}, async (page) => {
@@ -141,6 +149,10 @@ test('a click into the running text and F2 lead to where it can be corrected', (
     const { x, y, height } = range.getBoundingClientRect();
     return [x + 1, y + height / 2];
   }, word);
+  assert.deepEqual(...await page.evaluate(() => [
+    [...document.querySelectorAll('.who')].slice(0, 3).map((name) => getComputedStyle(name).color),
+    app.activeJob().speakers.map(({ color }) => `rgb(${color.match(/\w\w/g).map((part) => parseInt(part, 16)).join(', ')})`),
+  ]));
   await page.keyboard.press('Control+f');
   await page.keyboard.type('сможет');  // what is found stands in elements of its own
   await page.locator('mark.cur').waitFor();
@@ -162,6 +174,7 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.getByRole('button', { name: 'Сплошной' }).click();
   // Of a double click, the first one leads there and the second one selects the word that was meant.
   await page.mouse.dblclick(...await at('вторая'));
+  await page.locator('.lab').first().dispatchEvent('click', { detail: 2 });  // a name may lie there now
   await page.keyboard.type('третья');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти наша третья смена?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
@@ -375,8 +388,16 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   const say = (event, payload) => page.evaluate(([name, data]) => fake.emit(name, data), [event, { key: KEY, kind: 'summary', gen: run.gen, ...payload }]);
   await say('ai:delta', { reasoning: 'Кто что решил?' });
   await page.getByText('Кто что решил?').waitFor();
-  await say('ai:delta', { text: '## Итог\nСклад' });
+  await say('ai:delta', { text: '## Итог\nСклад открыт [00:21].' });
   await page.getByRole('heading', { name: 'Итог' }).waitFor();
+  assert.deepEqual(await page.locator('.md .at').evaluate((code) => {
+    const stop = document.createRange();
+    stop.selectNode(code.nextSibling);
+    return Array.from({ length: 200 }, (_, i) => 80 + i).filter((width) => {
+      code.closest('.md').style.width = `${width}px`;
+      return stop.getBoundingClientRect().left < code.getBoundingClientRect().right - 1;
+    });
+  }), [], 'the full stop begins a line');
   await say('ai:done', { ok: true, text: SUMMARY.text, model: 'deepseek/deepseek-chat', sourceChars: 10 });
   await page.getByText('он мог устареть').waitFor();
   await page.getByRole('button', { name: /Конспект собран за/ }).click();

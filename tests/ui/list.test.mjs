@@ -20,6 +20,9 @@ test('lists', async (t) => {
   };
 
   await t.test('arrows and Tab stay inside, Escape gives the focus back', async () => {
+    await page.getByRole('button', { name: 'Действия' }).click();
+    assert.equal(await after('ArrowDown'), 'Показать в папке');
+    await after('Escape');
     await page.getByRole('button', { name: 'Действия' }).press('Enter');
     assert.equal(await focused(), 'Показать в папке');  // a screen reader would pass over the list itself
     // With the focus gone, and the page drawn anew, the list hears the keys all the same.
@@ -36,6 +39,17 @@ test('lists', async (t) => {
     await page.getByRole('button', { name: /^Сколько голосов/ }).click();
     assert.equal(await focused(), 'Определить автоматически');
     await after('Escape');
+    // A record's files have to be looked for.
+    await page.evaluate(() => {
+      fake.replies.history_files = new Promise((resolve) => { window.answer = resolve; });
+      app.goHistory();
+    });
+    await page.getByRole('button', { name: /^Действия: / }).press('Enter');
+    await list.getByText('Ищу файлы записи…').waitFor();
+    await page.evaluate(() => answer(null));
+    await page.waitForFunction(() => document.activeElement.closest('.popup button'));
+    await after('Escape');
+    await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
   });
 
   await t.test("the page's scrolling moves a list, the user's closes it and takes a half-typed name along", async () => {

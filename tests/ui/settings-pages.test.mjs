@@ -88,8 +88,8 @@ test('every control has a role, a name and a place in the tab order', async () =
   for (const key of PAGES) {
     await tools.show(key);
     const violations = await page.evaluate(async () => {
-      const rules = ['button-name', 'label', 'aria-allowed-attr', 'aria-required-attr', 'aria-required-children', 'aria-valid-attr-value',
-        'aria-input-field-name', 'aria-toggle-field-name', 'duplicate-id-aria', 'nested-interactive', 'image-alt', 'svg-img-alt'];
+      const rules = ['button-name', 'label', 'aria-allowed-attr', 'aria-required-attr', 'aria-required-children', 'aria-required-parent',
+        'aria-valid-attr-value', 'aria-input-field-name', 'aria-toggle-field-name', 'duplicate-id-aria', 'nested-interactive', 'image-alt', 'svg-img-alt'];
       const { violations: all } = await window.axe.run('main', { runOnly: { type: 'rule', values: rules } });
       return all.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
     });
@@ -222,6 +222,9 @@ test('the menu opens over a narrow page with the search in it', async () => {
   await tools.show('advanced');
   await page.click('.pickbtn');
   assert.ok(await page.locator('#settings-nav-advanced').isVisible());
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');  // as in any list
+  assert.equal(await page.locator('.sitem').nth(1).evaluate((item) => item === document.activeElement), true);
   await page.fill('[aria-label="Поиск по настройкам"]', 'ключ');
   assert.deepEqual(await page.locator('.sitem').allInnerTexts(), ['Облачные\nНейронки · ключ, api-ключ']);
   await page.keyboard.press('Tab');

@@ -114,7 +114,11 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
-    await page.waitForFunction(() => document.activeElement.ariaLabel === document.querySelector('.wiz h1').textContent);  // a new step is read out
+    await page.waitForFunction(() => {  // a new step is read out
+      const { activeElement: wizard } = document;
+      const [heading, lead] = document.querySelector('.wiz .head').children;
+      return wizard.ariaLabel === heading.textContent && document.getElementById(wizard.getAttribute('aria-describedby')) === lead;
+    });
     for (const width of [680, 899, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);

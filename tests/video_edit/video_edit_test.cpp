@@ -91,12 +91,17 @@ TEST_F(EditTest, VideoMovedByHandToTheChosenFolderIsFoundWithWhatWasHiddenBeside
     const fs::path folder = home / "Другой диск", moved = folder / video.filename();
     const fs::path camera = fs::path(".korvel") / (video.stem().native() + ".camera.mp4");
     write(data / "config.json", Json{{"recording", {{"dir", folder.native()}}}}.dump());
+    const fs::path voice = fs::path(".korvel") / (video.stem().native() + ".mic.m4a");
     write(video.parent_path() / camera, "camera");
+    write(video.parent_path() / voice, "older");
+    write(folder / voice, "voice");
     EXPECT_EQ(find_moved_video(key).value(), "") << "it isn't there either";
     write(moved, "12345");
     EXPECT_EQ(find_moved_video(key).value(), moved);
     EXPECT_EQ(open()["source"]["size"], 5);
     EXPECT_EQ(read(folder / camera), "camera");
+    EXPECT_FALSE(fs::exists(video.parent_path() / camera));
+    EXPECT_EQ(read(folder / voice), "voice");
     EXPECT_EQ(find_moved_video(key).value(), "") << "it is in its place now";
 }
 

@@ -85,7 +85,9 @@ TEST_F(QueueTest, CancelAndQuitLeaveNothing) {
     EXPECT_EQ(wait_for(running)["state"], "cancelled");
 
     wait_for(next, {"running"});
+    fs::rename(video, home / "trash.mp4");  // that isn't why it ends
     queue.wind_down(60s);
+    fs::rename(home / "trash.mp4", video);
     EXPECT_FALSE(queue.busy());
     EXPECT_EQ(events_of(next).back()["state"], "cancelled");
     EXPECT_EQ(events_of(last).back()["reason"], "Выход из программы.");
