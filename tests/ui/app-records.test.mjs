@@ -502,10 +502,12 @@ test('half a name for a voice waits in its field when a record takes the screen'
   // A screen reader presses buttons without leaving the field first.
   for (const name of ['Анна', 'Борис', 'Анна']) await page.getByRole('button', { name: `Переименовать: ${name}` }).evaluate((button) => button.click());
   await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
-  await page.evaluate(() => {  // another window comes to the front
+  await page.evaluate(() => {  // another window comes to the front, and this one again
     document.hasFocus = () => false;
     document.activeElement.blur();
     delete document.hasFocus;
+    document.querySelector('.person input').focus();
+    window.dispatchEvent(new Event('focus'));
     fake.emit('job:start', { key: '/m/next.wav' });
   });
   await page.getByRole('heading', { name: 'next.wav' }).waitFor();

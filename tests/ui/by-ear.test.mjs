@@ -29,7 +29,7 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   // Who comes back to the window is told where the keyboard is.
   await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
   assert.equal(await page.evaluate(() => new Promise((told) => {
-    document.addEventListener('focusin', ({ target }) => told(target.textContent), { once: true });
+    window.addEventListener('focusin', ({ target }) => told(target.textContent), { once: true, capture: true });
     window.dispatchEvent(new Event('focus'));
     told(null);
   })), 'Звонок');
