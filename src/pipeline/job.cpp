@@ -259,6 +259,7 @@ private:
             events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                     display_name(queued_.path)));
 
+        check_source(transcript.source, queued_.path);
         transcript.levels = levels_of(*samples);
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);

@@ -65,13 +65,20 @@ bool looks_unchanged(const base::Json& record, const base::FileStamp& now) {
 
 enum class Content { same, grown, other };
 
-Content content_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
-    const std::string stamp = base::json_string(record, "source_stamp");
+// How many bytes of the file are those that were read; nothing when it begins otherwise now.
+std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path& file,
+                                        const base::FileStamp& now) {
+    const std::string stamp = base::json_string(source, "source_stamp");
     const auto size = base::parse_int<uint64_t>(std::string_view(stamp).substr(0, stamp.find(':')));
-    const std::string digest = base::json_string(record, "source_digest");
-    const bool begins_so = !digest.empty() && size && *size <= now.size && digest_of(file, *size) == digest;
-    if ((begins_so && *size == now.size) || has_same_sound(record, file)) return Content::same;
-    return begins_so ? Content::grown : Content::other;
+    const std::string digest = base::json_string(source, "source_digest");
+    if (digest.empty() || !size || *size > now.size || digest_of(file, *size) != digest) return std::nullopt;
+    return *size;
+}
+
+Content content_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
+    const auto known = known_beginning(record, file, now);
+    if (known == now.size || has_same_sound(record, file)) return Content::same;
+    return known ? Content::grown : Content::other;
 }
 
 // A record that has lost the file with these bytes. Nobody works on it.
@@ -130,9 +137,10 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     auto lost = find_lost_record(state, path, now->size);
     if (!lost) return false;
     const std::string from = base::json_string(*lost, "key");
-    if (auto moved = report(state, from, record_files::follow_recording(*lost, path)); !moved)
-        return base::pass(moved);
-    return true;
+    auto moved = record_files::follow_recording(*lost, path);
+    const bool is_found = moved && *moved;
+    if (auto told = report(state, from, std::move(moved)); !told) return base::pass(told);
+    return is_found;
 }
 
 std::string stamp_text(const base::FileStamp& stamp) {
@@ -147,6 +155,12 @@ std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {
     return {{"source_stamp", stamp_text(source)},
             {"source_digest", base::file_stamp(file) == source ? digest_of(file, source.size) : ""}};
+}
+
+void check_source(base::Json& source, const fs::path& file) {
+    const auto now = base::file_stamp(file);
+    if (now && is_made_from(source, *now) != true && !known_beginning(source, file, *now))
+        source["source_digest"] = "";
 }
 
 std::string levels_of(const std::vector<float>& samples) {

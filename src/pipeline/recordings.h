@@ -22,6 +22,8 @@ std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp
 
 // Of its record: what the recording will be known by.
 base::Json source_members(const fs::path& file, const base::FileStamp& source);
+// After its sound was read: a file that was written over meanwhile isn't known by what it held before.
+void check_source(base::Json& source, const fs::path& file);
 std::string levels_of(const std::vector<float>& samples);  // how loud it is, section by section
 
 }  // namespace pipeline

@@ -71,9 +71,10 @@ std::optional<Json> read_entry_cached(std::string_view key);
 void forget_cached_entry();
 
 // Another recording has come under the path of an earlier one, whose record goes on under a path that no file
-// has, with its copies, its edit and its words. The answers are the record as it is now.
+// has, with its copies, its edit and its words. The answers are the record as it is now, or nothing when it
+// has been moved already.
 Result<std::optional<Json>> set_apart(const Json& record);
-// Its recording was found under another path, which no record has.
+// Its recording was found under another path. Nothing, too, when a record has that path by now.
 Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path);
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder

@@ -58,15 +58,22 @@ void move_words(const std::string& from, const std::string& to) {
 
 enum class Copies { first, last };
 
+// Nothing when somebody else was quicker: several may look at the same file at once, and two records can be
+// of the same recording.
 Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies) {
     const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
-    auto moved = modify_history_entry(id, [&](Json& stored) {
-        if (base::json_string(stored, "key") != before) return false;
+    const fs::path file = history_dir() / id;
+    std::optional<Json> moved;
+    {
+        const HistoryLock lock;
+        moved = read_json_or_none(file);
+        if (!moved || base::json_string(*moved, "key") != before) return std::nullopt;
+        if (copies == Copies::last && find_entry(known_records(lock), path)) return std::nullopt;
         if (copies == Copies::first) hand_over_copies(before, path);
-        stored["key"] = stored["file"] = path;
-        return true;
-    });
-    if (!moved || !*moved || base::json_string(**moved, "key") != path) return moved;
+        (*moved)["key"] = (*moved)["file"] = path;
+        if (auto written = write_history_file(lock, file, *moved); !written) return base::pass(written);
+    }
+    (*moved)[kRecordId] = id;
     if (copies == Copies::last) hand_over_copies(before, path);
     move_notes(imported_anchor(before), imported_anchor(path));
     move_words(before, path);

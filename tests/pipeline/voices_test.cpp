@@ -411,6 +411,21 @@ TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
     EXPECT_TRUE(*find_own_record(own, renamed));
 }
 
+TEST_F(VoicesTest, AFileThatIsWrittenOverBeforeItIsHeardIsNotKnownByWhatItHeldBefore) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", copy = home / "copy.wav";
+    std::filesystem::copy(kSpeech, file);
+    std::filesystem::copy(kSpeech, copy);
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        if (payload.value("stage", "") == "audio" && payload["pct"] == 0)
+            std::filesystem::resize_file(file, std::filesystem::file_size(copy) / 2);
+        events->send({name, payload});
+    });
+    ASSERT_TRUE(enqueue_paths(own, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    EXPECT_FALSE(*find_own_record(own, copy)) << "the record has another text";
+}
+
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}), sound = read(kSpeech);
     std::ofstream copy(file, std::ios::binary);

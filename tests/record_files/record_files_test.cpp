@@ -129,6 +129,15 @@ TEST_F(Records, TheirIdLeadsToThemWhateverTheirPath) {
     EXPECT_FALSE(read(history / id).contains("record_id"));  // a copied file would bring another's
 }
 
+TEST_F(Records, OfTwoThatFollowARecordingToItsPathOneGetsIt) {
+    const Json one = upsert({{"key", "/one.wav"}}), two = upsert({{"key", "/two.wav"}});
+    EXPECT_TRUE(*record_files::follow_recording(one, "/new.wav"));
+    EXPECT_FALSE(*record_files::follow_recording(two, "/new.wav"));
+    EXPECT_FALSE(*record_files::set_apart(one)) << "it has left that path already";
+    EXPECT_EQ(record_files::record_id("/new.wav"), one["record_id"]);
+    EXPECT_EQ(record_files::record_id("/two.wav"), two["record_id"]);
+}
+
 TEST_F(Records, IndexReadsOnlyWhatChanged) {
     write(history / "1-a.json",
           R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
