@@ -101,11 +101,13 @@ void Calls::recover_recordings() {
 void Calls::assemble_waiting_videos() {
     std::lock_guard one_at_a_time(assembly_mutex_);
     if (!hooks.recover_pending_video) return;
-    for (const Json& record : unfinished_records()) {
-        const std::string file = record["file"];
-        const bool in_work = is_ours(file) && is_active() && !record.contains("video_error");
-        if (base::json_bool(record, "video_pending") && !in_work)
-            finish_video_in_history(*this, file, hooks.recover_pending_video(record));
+    for (const Json& listed : unfinished_records()) {
+        const std::string file = listed["file"];
+        if (is_ours(file) && is_active() && !listed.contains("video_error")) continue;  // in work
+        // The one before may have taken minutes, in which this one's own recording has finished it.
+        const auto record = record_files::load_transcript(base::json_string(listed, record_files::kRecordId));
+        if (record && base::json_bool(*record, "video_pending"))
+            finish_video_in_history(*this, file, hooks.recover_pending_video(*record));
     }
     await_folders();
 }
