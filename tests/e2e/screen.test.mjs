@@ -81,15 +81,21 @@ test('the screen with the camera becomes one video, without the preview and the 
   assert.ok(!existsSync(thumbs.path));
 });
 
-test('a window is recorded alone, with the sound of its program, until it closes', async (t) => {
-  const app = await start(t, { mic: false });
+test('a window is recorded alone, with the sound of its program, until it closes; the video waits for its disk', async (t) => {
+  const stick = mkdtempSync(join(tmpdir(), 'korvel-stick-'));
+  t.after(() => rmSync(stick, { recursive: true, force: true }));
+  const app = await start(t, { mic: false, dir: stick });
   const red = await showWindow(t, { colour: 'red', tone: 440, x: 50, y: 50, width: 320, height: 240 });
   await showWindow(t, { colour: 'blue', tone: 1000, x: 100, y: 100, width: 320, height: 240 });
   await app.call('rec_start_window', { hwnd: red.hwnd, pid: red.pid });
   await filmed((await running(app))('video.mp4'), 3);
+  rmSync(stick, { recursive: true });
   await red.close();
+  await app.event('history:added', (record) => record.video_error === `нет папки «${stick}»`);
+  mkdirSync(stick);
 
   const { video, video_mode: mode } = await saved(app);
+  assert.equal(dirname(video), stick);
   assert.deepEqual([mode, ...streams(video).map((stream) => stream.width ?? stream.channels)], ['window', 320, 2]);
   assert.ok(near(colours(video, 200, 200)[75], RED));
   assert.ok(loudness(video, 440) > 0.1);

@@ -261,6 +261,13 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     }
     page.dictate("Пять.");
     page.expect(" Четыре.Пять.");
+    for (const Field* field : {&note, &page}) {
+        Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
+        Desktop::settle();
+        click(*field);
+    }
+    page.dictate("Шесть.");
+    page.expect(" Шесть.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");

@@ -26,7 +26,11 @@ const STATES = {
     ['job:speakers', { key: 'x', utterances: utterances(3), names: ['Анна', 'Спикер 2', 'Спикер 3'], duration_sec: 40 }],
     ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }]), text: 'Текст уже можно читать и править.' },
   'a call': { record: { key: 'c', file: 'c', kind: 'call', call_app: 'Zoom', in_progress: true, utterances: [], names: [] },
-    act: emit(['call:started', { app: 'Zoom' }], ['call:line', { side: 'me', text: 'Слышно?', at: 3 }]), text: 'Слышно?' },
+    act: async (page) => {
+      await emit(['call:started', { app: 'Zoom' }], ['call:line', { side: 'me', text: 'Слышно?', at: 3 }])(page);
+      await page.locator('.work').getByRole('button', { name: 'Остановить' }).waitFor();
+    },
+    text: 'Слышно?' },
   'a call counts speech, not the silence after it': {
     record: { key: 'c', file: 'c', kind: 'call', in_progress: true, utterances: [], names: [] },
     act: emit(['call:started', {}], ['call:line', { side: 'me', text: 'Алло', at: 3, end: 4 }], ['call:line', { side: 'them', text: 'Да', at: 50, end: 53 }]),
