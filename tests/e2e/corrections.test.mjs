@@ -202,7 +202,7 @@ test('the keys in a record opened from the history: Tab, a list, a half-typed na
   await leads('Tab', 'Назад');
 
   await press(app, 'Действия');
-  await leads('Down', 'Показать в папке');
+  await focusOn('Показать в папке');
   await leads('Up', 'Удалить запись');
   await leads('Tab', 'Показать в папке');
   await leads('shift+Tab', 'Удалить запись');
