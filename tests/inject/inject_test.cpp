@@ -56,6 +56,8 @@ public:
         std::filesystem::remove_all(folder_, busy);
     }
 
+    void activate() const { Desktop::act("windowactivate --sync " + std::to_string(target.window)); }
+
     std::string insert(const std::string& text) {
         auto inserted = off_main([&] { return inject::insert_text(text, target); });
         return inserted ? "" : inserted.error().text;
@@ -207,7 +209,7 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
     Field letter("gtk"), notes("gtk");
     auto dictate = [](Field& field, const std::string& text) {
-        Desktop::act("windowactivate --sync " + std::to_string(field.target.window));
+        field.activate();
         field.dictate(text);
     };
     dictate(letter, "Раз.");
@@ -238,9 +240,9 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
     Field page("chromium");
     page.dictate("Раз.");
-    Desktop::act("windowactivate --sync " + std::to_string(letter.target.window));
+    letter.activate();
     letter.dictate("Пять.");
-    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    page.activate();
     click(page);
     page.dictate("Два.");
     click(page);
@@ -248,13 +250,13 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     page.expect("Раз. Два.Три.");
     Field note("gtk");
     note.dictate("Раз.");
-    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    page.activate();
     page.dictate("Четыре.");
-    Desktop::act("windowactivate --sync " + std::to_string(note.target.window));
+    note.activate();
     click(note, " 2 2");  // it tells that he goes on before the text
     note.dictate("Ноль.");
     note.expect("Ноль. Раз.");
-    Desktop::act("windowactivate --sync " + std::to_string(page.target.window));
+    page.activate();
     for (const char* place : {" 300 150", " 300 250"}) {  // only the first one comes back
         Desktop::settle();
         click(page, place);
@@ -262,7 +264,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     page.dictate("Пять.");
     page.expect(" Четыре.Пять.");
     for (const Field* field : {&note, &page}) {
-        Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
+        field->activate();
         Desktop::settle();
         click(*field);
     }
@@ -300,7 +302,7 @@ TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
     turn(XkbStickyKeysMask);
     ASSERT_TRUE(platform::register_shortcut({platform::kControl | platform::kShift, "Space"}));
     for (Field* field : {&terminal, &letter}) {  // typed, pasted
-        Desktop::act("windowactivate --sync " + std::to_string(field->target.window));
+        field->activate();
         field->dictate("The First.");
         for (const char* key : {"37", "50", "65", "50"}) Desktop::act(std::string("key ") + key);
         field->dictate("Two.");
