@@ -58,4 +58,14 @@ Result<> move_durably(const fs::path& part, const fs::path& target) {
     return {};
 }
 
+Result<> copy_via_part(const fs::path& source, const fs::path& target) {
+    const fs::path part = fs::path(target) += ".part";
+    remove_quietly(part);  // a leftover has its source's permissions and may be read-only
+    std::error_code failure;
+    fs::copy_file(source, part, failure);
+    auto copied = failure ? fail_text(failure.message()) : move_durably(part, target);
+    if (!copied) remove_quietly(part);
+    return copied;
+}
+
 }  // namespace base

@@ -25,5 +25,7 @@ void touch(const std::filesystem::path& file);  // its age is 0 again
 
 // Gives a finished part its name. Both are on the disk when this returns, so that its sources may go.
 Result<> move_durably(const std::filesystem::path& part, const std::filesystem::path& target);
+// A reader sees the old target or the whole new one; a failure leaves nothing behind.
+Result<> copy_via_part(const std::filesystem::path& source, const std::filesystem::path& target);
 
 }  // namespace base

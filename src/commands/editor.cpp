@@ -6,7 +6,6 @@
 namespace commands {
 
 void bind_editor(Binder& bind, State&) {
-    bind("find_moved_video", video_edit::find_moved_video);
     bind("video_project_get", video_edit::video_project_get);
     bind("video_project_save", video_edit::video_project_save);
     bind("video_bg_import", video_edit::video_bg_import);

@@ -51,7 +51,7 @@ constexpr Row kTable[] = {
     // history
     {"delete_history", records, {"key", "createdAt", "withVideo", "forGood"}},
     {"forget_drafts", records},
-    {"history_files", records, {"key"}},
+    {"history_files", pool, {"key"}},
     {"history_list", records},
     {"history_open", records, {"key", "what"}},
     {"history_page", records, {"before"}},
@@ -202,7 +202,6 @@ constexpr Row kTable[] = {
     {"video_thumbs", pool, {"key", "count"}},
 
     // editor
-    {"find_moved_video", pool, {"key"}},
     {"filters_test_record", pool, {"secs"}},
     {"video_audio_tracks", pool, {"key"}},
     {"video_bg_import", editor, {"key", "from"}},

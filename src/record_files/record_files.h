@@ -148,10 +148,6 @@ bool in_calls_folder(const fs::path& path);  // a "….wav" directly in the call
 // The file's name without its extension; the other text when it has no usable one.
 std::string display_stem(const fs::path& path, const std::string& otherwise = "Запись");
 
-// Files that belong to a video, existing or not: separate tracks, camera and cleaned microphone in the hidden
-// folder ".korvel" beside it, then the places of older recordings.
-std::vector<fs::path> companion_files(const fs::path& video);
-
 // Commands of the history menu. what is "video" or "export:<n>".
 Json history_files(const std::string& key);
 Result<> history_open(const std::string& key, const std::string& what);

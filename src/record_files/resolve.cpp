@@ -10,6 +10,7 @@
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
 #include "record_files/remains.h"
+#include "record_files/videos.h"
 
 namespace record_files {
 
@@ -55,6 +56,7 @@ std::string editing_name(const std::string& key) {
 Result<RecordFiles> resolve_recording(const std::string& path) {
     auto record = read_entry_cached(path);
     if (!record) return base::fail("Записи нет в Истории.");
+    follow_moved_video(*record);
     const Json& video = base::json_member(*record, "video");
     if (!video.is_string()) return base::fail("У этой записи нет ролика.");
     fs::path source = video.get<std::string>();
@@ -74,7 +76,9 @@ Result<RecordFiles> resolve_imported(const std::string& path) {
 }
 
 std::optional<fs::path> record_video(const std::string& key) {
-    fs::path video = base::json_string(load_transcript(key).value_or(Json()), "video");
+    Json record = load_transcript(key).value_or(Json());
+    follow_moved_video(record);
+    fs::path video = base::json_string(record, "video");
     return base::is_regular_file(video) ? std::optional(video) : std::nullopt;
 }
 
@@ -112,22 +116,11 @@ Result<RecordFiles> resolve_record(const std::string& path) {
     return in_calls_folder(path) ? resolve_recording(path) : resolve_imported(path);
 }
 
-std::vector<fs::path> companion_files(const fs::path& video) {
-    fs::path beside = video.parent_path(), hidden = beside / ".korvel";
-    std::string stem = display_stem(video);
-    std::vector<fs::path> files;
-    for (const char* ending : {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json", ".mic.clean.m4a"})
-        files.push_back(hidden / (stem + ending));
-    for (const char* ending : {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json"})
-        files.push_back(beside / (stem + ending));
-    return files;
-}
-
 Json history_files(const std::string& key) {
     auto video = record_video(key);
     Json exports = Json::array();
     for (const fs::path& file : record_exports(key)) exports.push_back(name_or_empty(file));
-    return {{"video", video ? Json(name_or_empty(*video)) : Json()}, {"exports", std::move(exports)}};
+    return {{"video", video ? Json(video->native()) : Json()}, {"exports", std::move(exports)}};
 }
 
 Result<> history_open(const std::string& key, const std::string& what) {

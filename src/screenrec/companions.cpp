@@ -12,7 +12,6 @@ namespace screenrec {
 
 namespace {
 
-constexpr const char* kHiddenFolder = ".korvel";
 constexpr const char* kOldEndings[] = {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json"};
 constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 constexpr uint64_t kLongestDescription = 4096;
@@ -36,22 +35,6 @@ bool is_video(const fs::path& file) {
 }
 
 }  // namespace
-
-fs::path companion_dir(const fs::path& video) {
-    return (video.has_parent_path() ? video.parent_path() : ".") / kHiddenFolder;
-}
-
-Result<fs::path> ensure_companion_dir(const fs::path& video) {
-    const fs::path folder = companion_dir(video);
-    auto made = base::make_private_folder(folder);
-    if (!made)
-        return base::fail_because(made.error(), "служебная папка ролика не создалась: {}", made.error().text);
-    // Several accounts may record into one folder: whoever may write there may write here.
-    std::error_code ignored;
-    const fs::perms rights = fs::status(folder.parent_path(), ignored).permissions();
-    if (!ignored) fs::permissions(folder, rights, ignored);
-    return folder;
-}
 
 CameraCompanions camera_companion_paths(const fs::path& video) {
     return {companion(video, ".camera.mp4"), companion(video, ".camera.json")};
@@ -84,7 +67,7 @@ void migrate_companions() {
     std::vector<fs::path> videos = base::entries_of(recordings_dir(config::load()));
     std::erase_if(videos, std::not_fn(is_video));
     if (auto moved = std::ranges::count_if(videos, move_companions))
-        base::log_info("спутники ролика: {} записей переехали в {}", moved, kHiddenFolder);
+        base::log_info("спутники ролика: {} записей переехали в служебную папку", moved);
 }
 
 std::string camera_json_text(const CameraMeta& meta, std::string_view device) {

@@ -46,16 +46,6 @@ bool is_room_to_start(uint64_t free_bytes, const QualityPreset& preset) {
            minutes_left(static_cast<double>(free_bytes), preset) >= kMinutesToStart;
 }
 
-fs::path default_recordings_dir() {
-    const char* home = std::getenv("HOME");
-    return platform::videos_folder().value_or(fs::path(home ? home : "/") / "Movies") / "Korvel";
-}
-
-fs::path recordings_dir(const Json& settings) {
-    std::string chosen = config::get_str(settings, "recording.dir");
-    return chosen.empty() ? default_recordings_dir() : fs::path(chosen);
-}
-
 Result<fs::path> ensure_recordings_dir(const Json& settings) {
     const fs::path folder = recordings_dir(settings);
     if (auto plain = check_plain_local_path(

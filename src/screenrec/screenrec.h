@@ -12,6 +12,7 @@
 #include "base/json.h"
 #include "base/result.h"
 #include "platform/camera.h"
+#include "record_files/videos.h"
 #include "record_files/working_files.h"
 
 // Recording the screen and the camera: what there is to film, where recordings go and what their files are
@@ -126,8 +127,8 @@ double minutes_left(double free_bytes, const QualityPreset& preset);  // may be 
 bool is_room_to_start(uint64_t free_bytes, const QualityPreset& preset);
 inline constexpr uint64_t kRoomToStart = 5'000'000'000;  // bytes, at least
 
-fs::path default_recordings_dir();
-fs::path recordings_dir(const Json& settings);                 // neither made nor checked
+using record_files::default_recordings_dir;
+using record_files::recordings_dir;
 Result<fs::path> ensure_recordings_dir(const Json& settings);  // usable; only the default one is made
 // Absolute, no address and without "%"; else the given error, or what is wrong with the "%".
 Result<> check_plain_local_path(const fs::path& path, const char* otherwise);
@@ -151,8 +152,8 @@ using record_files::video_segment_path;
 
 // ---- The companions of a finished video lie in a hidden folder beside it.
 
-fs::path companion_dir(const fs::path& video);
-Result<fs::path> ensure_companion_dir(const fs::path& video);
+using record_files::companion_dir;
+using record_files::ensure_companion_dir;
 
 struct CameraCompanions {
     fs::path video, description;

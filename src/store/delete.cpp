@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "consent/consent.h"
 #include "record_files/remains.h"
+#include "record_files/videos.h"
 #include "store/store.h"
 
 namespace store {
@@ -56,7 +57,7 @@ Result<> take_video_away(const fs::path& video, bool for_good) {
         }
     }
     take_away(record_files::companion_files(video), for_good);
-    base::remove_quietly(video.parent_path() / ".korvel");  // when it is empty
+    base::remove_quietly(record_files::companion_dir(video));  // when it is empty
     base::log_info("история: ролик {} и его дорожки — {}", name, for_good ? "удалены" : "в Корзину");
     return {};
 }
@@ -81,7 +82,8 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     const record_files::Entry* entry = record_files::find_entry(records, key, created_at);
     if (!entry) return false;
     fs::path file = record_files::history_dir() / entry->file;
-    Json record = record_files::read_json_or_none(file).value_or(Json());
+    Json record = record_files::load_transcript(entry->file).value_or(Json());
+    if (with_video) record_files::follow_moved_video(record);
     if (before) before(record);
 
     std::string video = base::json_string(record, "video");

@@ -68,16 +68,6 @@ Result<Json> look_of(const Json& sent) {
 
 }  // namespace
 
-Result<> copy_via_part(const fs::path& source, const fs::path& target) {
-    const fs::path part = fs::path(target) += ".part";
-    base::remove_quietly(part);  // a leftover has its source's permissions and may be read-only
-    std::error_code failure;
-    fs::copy_file(source, part, failure);
-    auto copied = failure ? base::fail_text(failure.message()) : base::move_durably(part, target);
-    if (!copied) base::remove_quietly(part);
-    return copied;
-}
-
 std::optional<fs::path> find_background(const fs::path& anchor) {
     for (std::string_view extension : kPictureExtensions)
         if (fs::path picture = background_path(anchor, extension); base::is_regular_file(picture))
@@ -87,7 +77,7 @@ std::optional<fs::path> find_background(const fs::path& anchor) {
 
 Result<fs::path> set_background(const fs::path& anchor, const fs::path& picture) {
     const fs::path target = background_path(anchor, base::extension(picture));
-    if (auto copied = copy_via_part(picture, target); !copied) return base::pass(copied);
+    if (auto copied = base::copy_via_part(picture, target); !copied) return base::pass(copied);
     for (std::string_view extension : kPictureExtensions)
         if (fs::path other = background_path(anchor, extension); other != target) base::remove_quietly(other);
     return target;

@@ -34,9 +34,6 @@ std::optional<fs::path> find_background(const fs::path& anchor);
 // The picture before it goes only once the new one stands. The answer is the copy.
 Result<fs::path> set_background(const fs::path& anchor, const fs::path& picture);
 
-// A reader sees the old target or the whole new one; a failure leaves nothing behind.
-Result<> copy_via_part(const fs::path& source, const fs::path& target);
-
 // ---- The default look. It is read by record_files::read_defaults.
 
 // With a recording's key its picture becomes the default one, too.

@@ -111,7 +111,7 @@ Result<Json> video_music_import(const std::string& key, const std::string& from)
     if (!anchor) return base::pass(anchor);
     auto copy = free_music_path(*anchor, base::extension(from));
     if (!copy) return base::fail("Музыки у записи слишком много.");
-    if (auto copied = video_defaults::copy_via_part(from, *copy); !copied)
+    if (auto copied = base::copy_via_part(from, *copy); !copied)
         return base::fail("Файл не скопировался: {}", copied.error().text);
     platform::allow_file(*copy);
     return Json{{"path", base::path_text(*copy)},

@@ -42,10 +42,6 @@ struct Source {
 };
 Result<Source> open_source(const std::string& key, std::string_view log_topic);
 
-// Of a recording whose video was moved by hand, from a full disk say, to the folder that is chosen for videos
-// now: its new path, which the record keeps. Else "".
-Result<std::string> find_moved_video(const std::string& key);
-
 Result<Json> video_source_meta(const std::string& key);
 Result<Json> video_frame_steps(const std::string& key);  // ms from each frame to the next; null: all alike
 Result<Json> video_cursor_read(const std::string& key);

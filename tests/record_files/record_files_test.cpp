@@ -274,7 +274,8 @@ TEST_F(Records, MenuNamesFilesThatExist) {
     write(home / "второй.gif", "");
     write(data / "Созвоны/a.exports.json", Json({"/нет.mp4", home / "второй.gif", 5}).dump());
     upsert({{"key", call}, {"video", home / "ролик.mpg"}});
-    EXPECT_EQ(record_files::history_files(call), Json({{"video", "ролик.mpg"}, {"exports", {"второй.gif"}}}));
+    EXPECT_EQ(record_files::history_files(call),
+              Json({{"video", home / "ролик.mpg"}, {"exports", {"второй.gif"}}}));
     EXPECT_EQ(record_files::history_files("/нет"), Json({{"video", nullptr}, {"exports", Json::array()}}));
     const std::string gone = "Файла нет на месте — его переместили или удалили.";
     for (const char* what :

@@ -155,7 +155,9 @@ TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
          {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words})
         write(file, "x");
     record("1", {{"key", "/a"}, {"created_at", 1}, {"app_md", own}});
-    record("2", {{"key", "/a"}, {"created_at", 2}, {"video", video}, {"app_md", users}});
+    write(data / "config.json", Json{{"recording", {{"dir", video.parent_path()}}}}.dump());
+    const fs::path before = home / "Раньше/X.MOV";  // the user has moved it
+    record("2", {{"key", "/a"}, {"created_at", 2}, {"video", before}, {"app_md", users}});
     EXPECT_FALSE(*store::delete_history_entry("/a", 3, true));
     auto deleted = store::delete_history_entry("/a", {}, true);
     ASSERT_TRUE(deleted) << deleted.error().text;

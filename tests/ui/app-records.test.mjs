@@ -245,19 +245,6 @@ test('who deletes a video that is being exported is told, and the export ends', 
   },
 ));
 
-test('a video that was moved is found for the menu, and before it goes with its record', () => withPage(
-  { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call', video: '/old/v.mp4' }] } },
-  async (page) => {
-    const asked = await page.evaluate(async () => {
-      const [row] = app.state.jobs;
-      await app.openHistoryMenu(row.id);
-      await app.deleteRecord(row, true);
-      return fake.calls.map(({ name }) => name).filter((name) => /find_moved_video|history_files|delete_history/.test(name));
-    });
-    assert.deepEqual(asked, ['find_moved_video', 'history_files', 'find_moved_video', 'delete_history']);
-  },
-));
-
 test('where there is no trash, the sound can go for good', () => withPage(
   { history_page: { ...HISTORY, items: [{ ...RECORD, kind: 'call' }], unreadable: 2 } },
   async (page) => {

@@ -138,7 +138,7 @@ test('the player', async (t) => {
     });
     await open('gone');
     await page.waitForFunction(() => app.player.state.path === '/m/gone.wav' && !document.querySelector('.vid.above'));
-    await page.evaluate(() => { fake.replies.find_moved_video = '/new/moved.wav'; });
+    await page.evaluate(() => { fake.replies.history_files = { video: '/new/moved.wav', exports: [] }; });
     await open('moved');
     await page.waitForFunction(() => app.player.state.path === '/new/moved.wav' && app.activeJob().videoPath === '/new/moved.wav');
   });

@@ -95,14 +95,17 @@ TEST_F(EditTest, VideoMovedByHandToTheChosenFolderIsFoundWithWhatWasHiddenBeside
     write(video.parent_path() / camera, "camera");
     write(video.parent_path() / voice, "older");
     write(folder / voice, "voice");
-    EXPECT_EQ(find_moved_video(key).value(), "") << "it isn't there either";
+    EXPECT_EQ(open()["source"]["exists"], false) << "it isn't there either";
     write(moved, "12345");
-    EXPECT_EQ(find_moved_video(key).value(), moved);
     EXPECT_EQ(open()["source"]["size"], 5);
+    EXPECT_EQ(record_files::load_transcript(key)->at("video"), moved.native());
     EXPECT_EQ(read(folder / camera), "camera");
     EXPECT_FALSE(fs::exists(video.parent_path() / camera));
     EXPECT_EQ(read(folder / voice), "voice");
-    EXPECT_EQ(find_moved_video(key).value(), "") << "it is in its place now";
+
+    fs::rename(moved, home / moved.filename());  // and on
+    write(data / "config.json", Json{{"recording", {{"dir", home.native()}}}}.dump());
+    EXPECT_EQ(record_files::history_files(key)["video"], (home / moved.filename()).native());
 }
 
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {

@@ -159,8 +159,8 @@ export class Player {
 
   async #find(row, files) {
     const found = await this.#firstAllowed(files);
-    if (files[0].path !== row.videoPath || found?.path === row.videoPath) return found;
-    const videoPath = await this.#app.backend.findMovedVideo(row);
+    if (!row.videoPath || files[0].path !== row.videoPath || found?.path === row.videoPath) return found;
+    const videoPath = (await this.#app.backend.historyFiles(row).catch(() => null))?.video;  // it may have been moved
     return videoPath ? this.#firstAllowed(mediaCandidates({ ...row, videoPath })) : found;
   }
 

@@ -94,7 +94,7 @@ export function historyMenu(app) {
   const ownFile = job.compressedPath || job.savedMd || job.file;
   const items = [
     job.textPending && !isRunning(job) && { icon: 'i-text', label: 'Расшифровать', run: () => app.backend.regenerate(job) },
-    video && { icon: 'i-film', label: 'Открыть видео', hint: video, run: () => app.backend.historyOpen(menu.key, 'video') },
+    video && { icon: 'i-film', label: 'Открыть видео', hint: basename(video), run: () => app.backend.historyOpen(menu.key, 'video') },
     exports.length && {
       icon: 'i-upload', label: 'Открыть выгрузку', detail: basename(exports[0].name || exports[0]),
       run: () => app.backend.historyOpen(menu.key, 'export:0'),

@@ -178,8 +178,7 @@ export class VideoEditor {
     const { backend, videoDefaults } = this.#app;
     const optional = (reply) => reply.catch(() => null);
     await ours(optional(this.flush()));
-    let info = await ours(backend.videoProjectGet(key));
-    if (!info.source.exists && await ours(backend.findMovedVideo(row))) info = await ours(backend.videoProjectGet(key));
+    const info = await ours(backend.videoProjectGet(key));
     this.info = info;
     if (!info.source.exists) {
       this.set({ status: 'missing' });

@@ -178,8 +178,7 @@ export const historyLines = {
     const key = row?.baseKey || row?.file || '';
     this.setState({ historyMenuFor: { id, key, files: key ? null : none } });
     if (!key) return;
-    await this.backend.findMovedVideo(row);
-    const files = await this.backend.historyFiles(key).catch(() => none);
+    const files = await this.backend.historyFiles(row).catch(() => none);
     // Another record's menu may be open by now.
     this.setState(({ historyMenuFor: menu }) => (
       menu?.id === id ? { historyMenuFor: { id, key, files: files || none } } : null));

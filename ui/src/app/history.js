@@ -128,7 +128,6 @@ export const history = {
   async deleteRecord(row, withVideo, forGood = false) {
     const now = this.findJob(recordId(row));
     if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
-    if (withVideo) await this.backend.findMovedVideo(row);  // it would stay where it is now
     const deleted = await this.backend.deleteHistory(row, withVideo, forGood);
     if (deleted === null) this.offerWithoutTrash(row);
     if (deleted === null || deleted === undefined) return;

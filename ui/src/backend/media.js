@@ -1,7 +1,6 @@
 // Playing a record, and the commands for the video editor.
 import { errorText } from '../format.js';
 import { AUDIO_EXTS, isVideoPath } from '../util.js';
-import { recordId } from './rows.js';
 
 const HLS_SCRIPT = './vendor/hls.light.min.js';
 const EXPORT_FILTERS = { mp4: 'Видео MP4', gif: 'Анимация GIF', webp: 'Анимация WebP' };
@@ -51,13 +50,6 @@ export const mediaMethods = {
       document.head.append(script);
     });
     return this._hlsLoad;
-  },
-
-  /** The user may have moved a recording's video to the folder that he has chosen for videos. */
-  async findMovedVideo(row) {
-    const videoPath = row.videoPath && await this.quietly('find_moved_video', { key: recordId(row) });
-    if (videoPath) this.app.updateJob(row.id, { videoPath });
-    return videoPath;
   },
 
   // ---- video editor ------------------------------------------------------------------------

@@ -3,7 +3,7 @@ import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { isRunning, jobMode, recordId, waitsForModels } from './rows.js';
+import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -255,8 +255,11 @@ export const recordMethods = {
       label: 'Не удалось удалить запись: ', done: () => this.countHistory(),
     });
   },
-  historyFiles(key) {
-    return this.invoke('history_files', { key });
+  /** What there is to open. The user may have moved the video: the answer tells where it is now. */
+  async historyFiles(row) {
+    const files = await this.invoke('history_files', { key: recordKey(row) });
+    if (files?.video) this.app.updateJob(row.id, { videoPath: files.video });
+    return files;
   },
   historyOpen(key, what) {
     return this.loudly('history_open', { key, what });

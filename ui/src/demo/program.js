@@ -152,7 +152,7 @@ const COMMANDS = {
 };
 
 // The page has changed its own state already, and nothing here depends on these.
-const ACCEPTED = /^(set_|onboarding_|ui_close_|update_history$|export_transcript$|rediarize$|allow_asset$|forget_drafts$|find_moved_video$|.*_monitor_)/;
+const ACCEPTED = /^(set_|onboarding_|ui_close_|update_history$|export_transcript$|rediarize$|allow_asset$|forget_drafts$|.*_monitor_)/;
 
 async function invoke(name, args) {
   if (Object.hasOwn(COMMANDS, name)) return structuredClone(COMMANDS[name](args) ?? null);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// Where finished videos lie, and what belongs to them.
+namespace record_files {
+
+std::filesystem::path default_recordings_dir();
+std::filesystem::path recordings_dir(const base::Json& settings);  // neither made nor checked
+
+// The companions of a video (separate tracks, camera, cleaned microphone) lie in a hidden folder beside it.
+std::filesystem::path companion_dir(const std::filesystem::path& video);
+base::Result<std::filesystem::path> ensure_companion_dir(const std::filesystem::path& video);
+// Existing or not, also in the places of older recordings.
+std::vector<std::filesystem::path> companion_files(const std::filesystem::path& video);
+
+// The user may have moved the video by hand, from a full disk say, to the folder that is chosen for videos
+// now: the record goes on with it there, and so do its companions. May wait for disks.
+void follow_moved_video(base::Json& record);
+
+}  // namespace record_files
