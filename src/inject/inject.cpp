@@ -89,6 +89,16 @@ bool begins_word(std::string_view text) {
                               after[0] == U'(' || after[0] == U'«');
 }
 
+// With the spaces that part it from what stands around it.
+std::string spaced(std::string_view text, bool is_behind_word, const platform::TextAround& around) {
+    const bool is_apart =
+        text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
+    std::string piece = fmt::format("{}{}", is_behind_word && !is_apart ? " " : "", text);
+    if (around.before.ends_with(' ') && piece.starts_with(' ')) piece.erase(0, 1);  // of live text
+    if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
+    return piece;
+}
+
 base::Result<> paste(const Target& target, bool of_selection = false) {
     if (auto reached = check_keys_reach(target); !reached) return reached;
     // For a Wayland program the desktop reads, which does so for itself as soon as something is copied.
@@ -176,11 +186,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const platform::TextAround around = told.value_or(platform::TextAround());
     const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
     const int before = is_sure ? texts.count : is_behind_word(around.before);
-    const bool is_apart =
-        text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    std::string piece = fmt::format("{}{}", before > 0 && !is_apart ? " " : "", text);
-    if (around.before.ends_with(' ') && piece.starts_with(' ')) piece.erase(0, 1);  // of live text
-    if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
+    const std::string piece = spaced(text, before > 0, around);
     auto inserted = insert_text(piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     programs[window->id] = window->pid;
