@@ -166,7 +166,7 @@ function writeLogos() {
   const entries = Object.entries(LOGOS).map(([slug, [color, ...exes]]) => [slug, { color, exes, d: brandPath(slug) }])
     .map(([slug, logo]) => `  ${slug}: ${JSON.stringify(logo)},\n`);
   write(join(UI, 'src/logos.js'), `// Written by tools/vendor.mjs.
-export const LOGOS = {
+const LOGOS = {
 ${entries.join('')}};
 
 export function logoFor(exe) {

@@ -98,7 +98,7 @@ function fakeBackEnd(replies) {
   };
 }
 
-export const REPLIES = {
+const REPLIES = {
   get_settings: { clarity: 70, match_threshold: 75, num_speakers: 0 },
   get_integrations: { autostart: false, context_menu: false, watch_enabled: false, watch_folder: '' },
   list_models: [{ repo: 'gigaam-v4-rnnt', label: 'GigaAM v4 — лучший русский', name: 'GigaAM v4', downloaded: true, active: true, size_mb: 892 }],

@@ -134,7 +134,7 @@ test('a finished job keeps what the user changed and what it does not mention', 
   assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.createdAt], ['новый', 'Пётр', '/m/a.md', 300e3]);
   assert.equal(doneRow({ ...row, kind: 'call' }, payload).updatedAt, 300e3, 'a call stays on its day');
   const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
-  assert.deepEqual([edited.speakers[0].name, edited.compressDone, edited.compressedInfo], ['Анна', true, '2 МБ']);
+  assert.deepEqual([edited.speakers[0].name, edited.compressPct, edited.compressedInfo], ['Анна', 100, '2 МБ']);
   assert.equal(doneRow(row, { ...payload, saved_md: null }).savedMd, null);
   const ai = { summary: { text: 'Итоги' } };
   const old = doneRow({ name: 'a.mp4' }, { ...payload, title: 'Банк', ai, num_speakers: 2 });  // the list didn't have its record

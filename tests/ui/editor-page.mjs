@@ -7,7 +7,7 @@ import { drawn, openPage } from './app-page.mjs';
 import { record } from './job-page.mjs';
 
 export const KEY = '/calls/Урок.wav';
-export const VIDEO = '/videos/Урок.mp4';
+const VIDEO = '/videos/Урок.mp4';
 
 /** A grey video of that many seconds; one frame a second keeps even an hour small. */
 function greyVideo(seconds) {

@@ -20,13 +20,12 @@ const madeAt = ({ createdAt, updatedAt }) => (new Date(createdAt).toDateString()
 
 /** What a running job does now and how far it is, in percent. */
 export function jobPhase(row) {
-  const compressPct = row.compressDone ? 100 : row.compressPct || 0;
-  const progress = row.progress || 0;
+  const { compressPct = 0, progress = 0 } = row;
   if (row.backendStage) {
     const phase = Object.hasOwn(PHASES, row.backendStage) ? PHASES[row.backendStage] : 'Обработка';
     return { phase, pct: row.backendStage === 'compress' ? compressPct : progress };
   }
-  if (row.mode === 'compress') return { phase: 'Сжатие', pct: row.compressPct || progress };
+  if (row.mode === 'compress') return { phase: 'Сжатие', pct: compressPct || progress };
   const lines = row.transcript?.length || 0;
   const share = lines ? (row.visibleCount || 0) / lines : 0;
   if (row.mode === 'both' && (share >= 1 || compressPct > 0)) return { phase: 'Сжатие', pct: compressPct };

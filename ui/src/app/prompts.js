@@ -10,17 +10,14 @@ export const prompts = {
     const prompt = (this.state.ai?.prompts || []).find((item) => item.id === id);
     if (!prompt) return;
     const { title, body, icon, color, kind = 'both', builtin } = prompt;
-    this.setState({
-      aiPromptEditId: id, aiPromptErrors: {}, aiPromptDraft: { id, title, body, icon, color, kind, builtin },
-    });
+    this.setState({ aiPromptErrors: {}, aiPromptDraft: { id, title, body, icon, color, kind, builtin } });
   },
 
   newPrompt() {
     const id = `p${Date.now().toString(36)}`;
     const kind = { chatprompts: 'chat', prompts: 'summary' }[this.state.settingsPage] || 'both';
     this.setState({
-      aiPromptEditId: id, aiPromptErrors: {},
-      aiPromptDraft: { id, title: '', body: '', icon: PROMPT_ICON, color: PROMPT_COLOR, kind, builtin: false },
+      aiPromptErrors: {}, aiPromptDraft: { id, title: '', body: '', icon: PROMPT_ICON, color: PROMPT_COLOR, kind, builtin: false },
     });
   },
 
@@ -42,7 +39,7 @@ export const prompts = {
     });
   },
 
-  closePrompt() { this.setState({ aiPromptEditId: null, aiPromptDraft: null, aiPromptErrors: {} }); },
+  closePrompt() { this.setState({ aiPromptDraft: null, aiPromptErrors: {} }); },
 
   onPromptField(field) {
     return (e) => {

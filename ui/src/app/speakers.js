@@ -16,7 +16,7 @@ export function withoutSpeaker(row, index) {
   return { ...row, speakers, transcript, speakerCount: speakers.length };
 }
 
-export const isNumbered = (name) => /^Спикер \d+$/.test(name);
+const isNumbered = (name) => /^Спикер \d+$/.test(name);
 /** Another person in each record: no voice is known by it. */
 export const isAnybody = (name) => name === 'Собеседник' || isNumbered(name);
 export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();

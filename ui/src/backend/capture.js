@@ -98,8 +98,6 @@ export const captureMethods = {
       ...(status.hotkey_defaults ? { hotkeyDefaults: status.hotkey_defaults } : {}),
       dictationFailures: failures,
       hotkeyRemarks: status.remarks || {},
-      dictationModel: status.model || '',
-      dictationDevice: status.device || '',
       dictationModelReady: status.model_ready !== false,
     });
     announce.filter((action) => failures[action])

@@ -28,7 +28,7 @@ const jobEvents = {
     if (mode !== 'compress') this.beginTranscript(key);
     this.app.updateJob(key, {
       ...(mode !== 'compress' && { model: '' }),  // the one that is chosen now
-      mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0, compressDone: false, compressCancelled: false,
+      mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0,
     });
   },
   'job:stage'({ key, stage, pct, note, name }) {

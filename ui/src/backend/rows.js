@@ -14,7 +14,6 @@ const LIVE_CALL_SPEAKERS = [
 const RUNNING = new Set(['queued', 'processing', 'cancelling']);
 const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
 const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid' };
-const NO_COMPRESSION = { compressPct: 0, compressDone: false, compressCancelled: false };
 
 // ---- finding rows --------------------------------------------------------------------------
 
@@ -116,7 +115,7 @@ function newJobRow(state, key, name) {
     id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
     model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
     createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
-    ...NO_COMPRESSION, ...VIEW_DEFAULTS,
+    compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
 
@@ -207,7 +206,6 @@ function compressionOf(payload, row) {
     compressSourceInfo: fmtBytes(sourceBytes),
     compressTech: payload.compress_tech ?? row.compressTech ?? null,
     compressSpeed: payload.compress_speed ? speedLabel(payload.compress_speed) : row.compressSpeed ?? null,
-    compressDone: !!compressedPath || !!row.compressDone,
     compressPct: compressedPath ? 100 : row.compressPct || 0,
   };
 }
@@ -335,7 +333,7 @@ export function dictationRow(record) {
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
     file: '', mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
-    visibleCount: 0, ...durationOf(record), ...timing(record), ...timesOf(record), ...NO_COMPRESSION, ...VIEW_DEFAULTS,
+    visibleCount: 0, ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
 
@@ -359,7 +357,7 @@ export function historyRow(stored) {
     ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
     stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,
     visibleCount: transcript.length, speakers, speakerCount: speakers.length,
-    ...durationOf(record), ...NO_COMPRESSION, ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
+    ...durationOf(record), ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
   };
 }
 

@@ -51,7 +51,7 @@ export function offsetPad({ x, y, min, max, snap = 0, unit = '', onChange, onEnd
 }
 
 /** A preset as a CSS background, with the numbers that the export paints. */
-export function presetFill(id) {
+function presetFill(id) {
   const { blobs, base, angle, stops } = bgPreset(id);
   if (!blobs) return `linear-gradient(${angle}deg, ${stops.join(', ')})`;
   return [...blobs.map((blob) => {

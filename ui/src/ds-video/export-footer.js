@@ -5,7 +5,7 @@ import { Icon, html } from '../util.js';
 import { own } from './controls.js';
 
 /** The only texts that a failed export shows; the converter's own words go to the log. */
-export const EXPORT_ERRORS = {
+const EXPORT_ERRORS = {
   space: 'Не хватило места на диске.',
   folder: 'В папку с роликом нельзя писать.',
   exportdir: 'Папка для выгрузки недоступна — выберите другую.',

@@ -8,10 +8,10 @@ import { STEP_FPS, frameText } from '../video/time.js';
 const FRAME = 1000 / STEP_FPS;
 
 /** Steps in ms with the number of their minor divisions. */
-export const RULER_STEPS = [[FRAME, 1], [2 * FRAME, 2], [5 * FRAME, 5], [10 * FRAME, 2], [15 * FRAME, 3], [1000, 6], [2000, 4], [5000, 5],
+const RULER_STEPS = [[FRAME, 1], [2 * FRAME, 2], [5 * FRAME, 5], [10 * FRAME, 2], [15 * FRAME, 3], [1000, 6], [2000, 4], [5000, 5],
   [10000, 5], [15000, 3], [30000, 3], [60000, 4], [120000, 4], [300000, 5], [600000, 5], [1800000, 3], [3600000, 4]];
-export const RULER_GAP = 72;
-export const RULER_HIDE_PX = 52;
+const RULER_GAP = 72;
+const RULER_HIDE_PX = 52;
 const CHAR_PX = 6.5;
 
 export function timeText(ms, tenths = false) {

@@ -17,14 +17,14 @@ export const trimHandle = ({ side, x, h = 48, time, dragging, onPointerDown }) =
   aria-label=${side === 'start' ? 'Начало ролика' : 'Конец ролика'} aria-valuenow=${time} aria-valuetext=${frameText(time)}
   title="Потяните, чтобы подрезать" onPointerDown=${onPointerDown}></div>`;
 
-export function cutBlock({ x, w, h, label = 'вырезано', short, onRestore, radius }) {
+function cutBlock({ x, w, h, label = 'вырезано', short, onRestore, radius }) {
   const text = w >= 140 ? label : w >= 72 && short;
   return html`<div class=${classes('tl-out', 'gone', w <= 32 && 'narrow')} style=${{ left: x, width: Math.max(2, w), height: h, borderRadius: radius }}>${
     onRestore && html`<button type="button" title="Вернуть кусок" aria-label=${`Вернуть: ${label}`} data-tl-nohover onPointerDown=${own()}
       onClick=${own(onRestore)}>${Icon('i-undo', 14)}</button>`}${text && html`<span>${text}</span>`}</div>`;
 }
 
-export const timelinePiece = ({ x, w, h, on, label, radius }) => on && html`<div class="tl-chosen"
+const timelinePiece = ({ x, w, h, on, label, radius }) => on && html`<div class="tl-chosen"
   style=${{ left: x, width: Math.max(2, w), height: h, borderRadius: radius }}>${label && w >= 48 && html`<span>${label}</span>`}</div>`;
 
 const speedMark = ({ x, w, speed, mute }) => html`<div class="tl-speed" style=${{ left: x, width: w }}>${
