@@ -166,34 +166,29 @@ export const historyMethods = {
 
   onHistoryAdded(record) {
     const row = historyRow(record);
+    this.replaceRow(row, (old) => sameSource(old, row), true);
+  },
+
+  /** Another recording has come under its path: the row goes on under its new one. */
+  onHistoryMoved(from, record) {
+    this.replaceRow(historyRow(record), (old) => matchesJobKey(old, from));
+  },
+
+  /** Whoever reads the old row stays with the new one, and edits that aren't on the disk yet go along. */
+  replaceRow(row, isOld, goesFirst = false) {
     let carried = false;
-    this.app.setState((state) => {
-      const old = state.jobs.filter((job) => sameSource(job, row));
+    this.app.setState(({ jobs, activeJobId }) => {
+      const old = jobs.filter(isOld);
       const next = old.reduce(carryEdits, row);
       carried = next !== row;
-      const wasActive = old.some((job) => job.id === state.activeJobId);
+      const others = jobs.filter((job) => !old.includes(job));
+      const place = goesFirst ? 0 : Math.max(0, jobs.findIndex(isOld));
       return {
-        jobs: [next, ...state.jobs.filter((job) => !sameSource(job, row))],
-        ...(wasActive ? { activeJobId: row.id } : {}),
+        jobs: [...others.slice(0, place), next, ...others.slice(place)],
+        activeJobId: old.some(({ id }) => id === activeJobId) ? row.id : activeJobId,
       };
     });
     // The write has to see the new row.
-    if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
-  },
-
-  /** Another recording has come under its path: the row goes on under its new one, and whoever reads it stays. */
-  onHistoryMoved(from, record) {
-    const row = historyRow(record);
-    let carried = false;
-    this.app.setState((state) => {
-      const old = state.jobs.find((job) => matchesJobKey(job, from));
-      const next = carryEdits(row, old);
-      carried = next !== row;
-      return {
-        jobs: old ? state.jobs.map((job) => (job === old ? next : job)) : [next, ...state.jobs],
-        ...(old && old.id === state.activeJobId ? { activeJobId: row.id } : {}),
-      };
-    });
     if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
   },
 
