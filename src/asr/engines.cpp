@@ -86,6 +86,27 @@ base::Result<WindowedEngine::Features> WindowedEngine::features(std::span<const 
     return Features{std::move((*outputs)[0]), *frames};
 }
 
+base::Result<WindowedEngine::Encoded> WindowedEngine::encode(const Session& encoder,
+                                                             const EncoderNames& names,
+                                                             std::span<const float> samples,
+                                                             const RunStopper& stopper) const {
+    auto input = features(samples, stopper);
+    if (!input) return base::pass(input);
+    const int64_t length[] = {input->length};
+    const Tensor lengths = Tensor::view(length, {1});
+    std::vector<std::string> wanted = {names.states};
+    if (names.frames) wanted.emplace_back(names.frames);
+    auto outputs =
+        encoder.run({{names.features, &input->values}, {names.length, &lengths}}, wanted, &stopper);
+    if (!outputs) return base::pass(outputs);
+    auto values = outputs->front().floats();
+    if (!values) return base::pass(values);
+    auto frames = names.frames ? first_length(outputs->back(), names.frames) : input->length;
+    if (!frames) return base::pass(frames);
+    if (!holds_window(outputs->front())) return unfit_model(names.states);
+    return Encoded{std::move(outputs->front()), *values, *frames};
+}
+
 // ---- GigaAM CTC
 
 GigaamCtcEngine::GigaamCtcEngine(Session preprocessor, Session model, Vocab vocab)
@@ -93,23 +114,14 @@ GigaamCtcEngine::GigaamCtcEngine(Session preprocessor, Session model, Vocab voca
 
 base::Result<WindowedEngine::Spoken> GigaamCtcEngine::decode_window(std::span<const float> samples,
                                                                     const RunStopper& stopper) const {
-    auto input = features(samples, stopper);
-    if (!input) return base::pass(input);
-    const int64_t length[] = {input->length};
-    const Tensor lengths = Tensor::view(length, {1});
-    auto outputs =
-        model_.run({{"features", &input->values}, {"feature_lengths", &lengths}}, {"log_probs"}, &stopper);
-    if (!outputs) return base::pass(outputs);
-    auto scores = outputs->front().floats();
+    auto scores = encode(model_, {"features", "feature_lengths", "log_probs"}, samples, stopper);
     if (!scores) return base::pass(scores);
-    if (!holds_window(outputs->front())) return unfit_model("log_probs");
-
-    const int64_t width = dimension(outputs->front(), 2);
-    const int64_t frames = std::min(dimension(outputs->front(), 1), (input->length - 1) / 4 + 1);
+    const int64_t width = dimension(scores->states, 2);
+    const int64_t frames = std::min(dimension(scores->states, 1), (scores->frames - 1) / 4 + 1);
     Spoken spoken;
     int64_t previous = vocab_.blank;
     for (int64_t t = 0; t < frames; ++t) {
-        const int64_t token = best_of(scores->subspan(t * width, width));
+        const int64_t token = best_of(scores->values.subspan(t * width, width));
         if (token != previous && token != vocab_.blank) spoken.add(token, t);
         previous = token;
     }
@@ -146,20 +158,10 @@ base::Result<WindowedEngine::Spoken> GigaamRnntEngine::decode_window(std::span<c
                                                                      const RunStopper& stopper) const {
     Spoken spoken;
     if (samples.size() < kShortestRnnt) return spoken;
-    auto input = features(samples, stopper);
-    if (!input) return base::pass(input);
-    const int64_t length[] = {input->length};
-    const Tensor lengths = Tensor::view(length, {1});
-    auto encoded = encoder_.run({{"features", &input->values}, {"feature_lengths", &lengths}},
-                                {"enc", "enc_lengths"}, &stopper);
+    auto encoded = encode(encoder_, {"features", "feature_lengths", "enc", "enc_lengths"}, samples, stopper);
     if (!encoded) return base::pass(encoded);
-    auto states = encoded->front().floats();
-    if (!states) return base::pass(states);
-    auto valid = first_length((*encoded)[1], "enc_lengths");
-    if (!valid) return base::pass(valid);
-    if (!holds_window(encoded->front())) return unfit_model("enc");
-    const int64_t all = dimension(encoded->front(), 1), width = dimension(encoded->front(), 2);
-    const int64_t frames = std::min(all, *valid);
+    const int64_t all = dimension(encoded->states, 1), width = dimension(encoded->states, 2);
+    const int64_t frames = std::min(all, encoded->frames);
 
     const std::vector<float> zeros(hidden_);
     const Tensor start = Tensor::view(zeros, {1, 1, hidden_});
@@ -169,7 +171,7 @@ base::Result<WindowedEngine::Spoken> GigaamRnntEngine::decode_window(std::span<c
     std::vector<float> last_rows(kJointRows * width);
     int said_here = 0;
     for (int64_t t = 0; t < frames;) {
-        auto rows = states->subspan(t * width, std::min(kJointRows, all - t) * width);
+        auto rows = encoded->values.subspan(t * width, std::min(kJointRows, all - t) * width);
         if (rows.size() < last_rows.size()) {  // the joint wants eight frames: the last one is repeated
             auto end = std::ranges::copy(rows, last_rows.begin()).out;
             for (; end != last_rows.end(); end += width) std::copy(rows.end() - width, rows.end(), end);
@@ -212,20 +214,11 @@ NemoTdtEngine::NemoTdtEngine(Session preprocessor, Session encoder, Session deco
 
 base::Result<WindowedEngine::Spoken> NemoTdtEngine::decode_window(std::span<const float> samples,
                                                                   const RunStopper& stopper) const {
-    auto input = features(samples, stopper);
-    if (!input) return base::pass(input);
-    const int64_t length[] = {input->length};
-    const Tensor lengths = Tensor::view(length, {1});
-    auto encoded = encoder_.run({{"audio_signal", &input->values}, {"length", &lengths}},
-                                {"outputs", "encoded_lengths"}, &stopper);
+    auto encoded =
+        encode(encoder_, {"audio_signal", "length", "outputs", "encoded_lengths"}, samples, stopper);
     if (!encoded) return base::pass(encoded);
-    auto states = encoded->front().floats();
-    if (!states) return base::pass(states);
-    auto valid = first_length((*encoded)[1], "encoded_lengths");
-    if (!valid) return base::pass(valid);
-    if (!holds_window(encoded->front())) return unfit_model("outputs");
-    const int64_t width = dimension(encoded->front(), 1), all = dimension(encoded->front(), 2);
-    const int64_t frames = std::min(all, *valid);
+    const int64_t width = dimension(encoded->states, 1), all = dimension(encoded->states, 2);
+    const int64_t frames = std::min(all, encoded->frames);
 
     const std::vector<int64_t> shape1 = {states_[0].layers, 1, states_[0].size};
     const std::vector<int64_t> shape2 = {states_[1].layers, 1, states_[1].size};
@@ -243,7 +236,7 @@ base::Result<WindowedEngine::Spoken> NemoTdtEngine::decode_window(std::span<cons
     Spoken spoken;
     int said_here = 0;
     for (int64_t t = 0; t < frames;) {
-        for (int64_t d = 0; d < width; ++d) frame[d] = (*states)[d * all + t];
+        for (int64_t d = 0; d < width; ++d) frame[d] = encoded->values[d * all + t];
         auto outputs = decoder_joint_.run({{"encoder_outputs", &frame_tensor},
                                            {"targets", &target},
                                            {"target_length", &target_length},

@@ -34,15 +34,28 @@ protected:
 
     WindowedEngine(Session preprocessor, Vocab vocab, float frame_stride);
 
+    // How a model calls what its encoder takes and gives.
+    struct EncoderNames {
+        const char *features, *length, *states;
+        const char* frames = nullptr;  // without it they are as many as those of the features
+    };
+    struct Encoded {
+        Tensor states;
+        std::span<const float> values;  // of the states
+        int64_t frames;                 // that hold speech; the states may be padded
+    };
+    base::Result<Encoded> encode(const Session& encoder, const EncoderNames& names,
+                                 std::span<const float> samples, const RunStopper& stopper) const;
+
+    const Vocab vocab_;
+
+private:
     struct Features {
         Tensor values;
         int64_t length;  // frames
     };
     base::Result<Features> features(std::span<const float> samples, const RunStopper& stopper) const;
 
-    const Vocab vocab_;
-
-private:
     const VoiceDetector voices_;
     const Session preprocessor_;
     const float frame_stride_;
