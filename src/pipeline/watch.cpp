@@ -174,6 +174,23 @@ private:
     void look() {
         const base::Json settings = config::load();
         const std::string place = place_of(folder_);
+        const std::optional<Found> found = find_files(settings);
+        if (!found) return;
+        bool changed = place != settled_.place;
+        if (changed) meet(*found, place);
+        changed |= work_off(*found, settings);
+        // An empty folder may be where a drive is about to be mounted.
+        if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
+        if (!found->empty()) changed |= forget_missing(*found);
+        if (changed) {
+            std::lock_guard lock(list_mutex);
+            if (state_.watcher_generation == generation_) settled_.write();
+        }
+        is_first_ = false;
+    }
+
+    // Nothing while the folder can't be read.
+    std::optional<Found> find_files(const base::Json& settings) {
         Found found;
         std::error_code problem;
         for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
@@ -182,34 +199,32 @@ private:
                 if (auto seen = look_at(file->path())) found[file->path()] = *seen;
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
         told_ = bool(problem);
-        if (problem) return;
+        return problem ? std::nullopt : std::optional(std::move(found));
+    }
 
-        bool changed = place != settled_.place;
-        if (changed) meet(found, place);
-        std::set<std::string> names;
+    // Does the next step for each file that isn't settled; true when one is now.
+    bool work_off(const Found& found, const base::Json& settings) {
+        bool has_settled = false;
         std::map<fs::path, Work> open;
         for (const auto& [file, seen] : found) {
-            names.insert(base::file_name(file));
             if (settled_.contains(file, seen)) continue;
             Work work = work_on(file, seen);
             if (is_open(file, work, settings)) {
                 open[file] = work;
             } else {
                 settled_.add(file, seen);
-                changed = true;
+                has_settled = true;
             }
         }
         open_ = std::move(open);
-        // An empty folder may be where a drive is about to be mounted.
-        if (!found.empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
-        if (!found.empty() &&
-            std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) > 0)
-            changed = true;
-        if (changed) {
-            std::lock_guard lock(list_mutex);
-            if (state_.watcher_generation == generation_) settled_.write();
-        }
-        is_first_ = false;
+        return has_settled;
+    }
+
+    bool forget_missing(const Found& found) {
+        std::set<std::string> names;
+        for (const auto& [file, seen] : found) names.insert(base::file_name(file));
+        return std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) >
+               0;
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
