@@ -1,24 +1,17 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
+import { closeSync, constants, cpSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
   statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
-import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
 
-import { speakerModels, startHosts } from './hosts.mjs';
-import { Korvel, ROOT, removeHome, until } from './korvel.mjs';
+import { until } from './korvel.mjs';
+import { GIGAAM, correct, sounds, start } from './media-files.mjs';
 import { startModels } from './model-servers.mjs';
 import { ffmpeg } from './programs.mjs';
 
-const TINY = join(ROOT, 'tests/data/tiny-speech');
-const GIGAAM = 'dornvik/gigaam-v3-onnx';
-const SETTINGS = {
-  onboarding: { completed: true }, model: { asr_model: GIGAAM }, sounds: { enabled: false }, ui: { start_minimized: true },
-};
 const A_LINES = [
   [0.52, 1.04, 0, 'привет мир'],
   [2, 3.04, 1, 'это проверка один'],
@@ -28,72 +21,11 @@ const A_LINES = [
   [13, 14.04, 2, 'one two three'],
 ];
 
-/** What the log says in place of a file's path. */
-const inLog = (file) => `‹${createHash('sha256').update(file).digest('hex').slice(0, 4)}›${extname(file)}`;
-
-let sounds;  // A.wav: fifteen seconds, three voices; B.wav: two of them; V.mkv: A.wav with a picture of odd height
-before(() => {
-  sounds = mkdtempSync(join(tmpdir(), 'korvel-sounds-'));
-  const speak = (name, scene) => execFileSync('python3',
-    [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', join(sounds, name), ...scene.split(' ')]);
-  speak('A.wav', '~0.5 2:1,2 ~0.5 1:3,4,5 ~0.5 2:6,7,8 ~3.5 1:9,10 ~1 2:11,12 ~1 3:13,14,15 ~0.5');
-  speak('B.wav', '~0.3 1:5,6,7 ~0.5 2:3,4');
-  speak('silence.wav', '~1');
-  speak('other.wav', `1:${'23,24,25,26,'.repeat(15).slice(0, -1)}`);
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=642x482:rate=25:duration=15', '-i', join(sounds, 'A.wav'),
-    '-vf', 'format=yuv420p,crop=642:481:exact=1', '-map', '0:v', '-map', '1:a', '-map', '1:a', '-c:v', 'ffv1', '-c:a', 'pcm_s16le',
-    join(sounds, 'V.mkv')]);
-});
-after(() => rmSync(sounds, { recursive: true, force: true }));
-
-/** The program with the tiny models and an own folder for the user's files. */
-async function start(t, { settings = {}, page = false, ...options } = {}) {
-  const home = options.home || mkdtempSync(join(tmpdir(), 'korvel-jobs-'));
-  const data = join(home, 'Library/Application Support/Korvel');
-  if (!options.home) {
-    mkdirSync(join(home, 'media'));
-    cpSync(join(TINY, 'models'), join(data, 'models'), { recursive: true });
-    t.after(() => removeHome(home));
-  }
-  const app = await Korvel.start(t, {
-    ...options, home, page, settings: options.home ? undefined : { ...SETTINGS, ...settings },
-    env: { KORVEL_RESOURCES: join(TINY, 'resources'), ...options.env }, args: ['--autostart'],
-  });
-  app.media = (name, copied = name) => {
-    const file = join(home, 'media', name);
-    if (!existsSync(file)) cpSync(join(sounds, copied), file);
-    return file;
-  };
-  app.seen = () => app.events.filter(({ event }) => event.startsWith('job:'));
-  app.process = async (...files) => {
-    await app.call('enqueue_paths', { paths: files });
-    const results = [];
-    for (const file of files) results.push((await app.event('job:done', ({ key }) => key === file)).payload);
-    return results;
-  };
-  app.record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
-  return app;
-}
-
 function assertLines(actual, expected) {
   assert.deepEqual(actual.map(({ speaker, text }) => [speaker, text]), expected.map(([, , speaker, text]) => [speaker, text]));
   actual.forEach(({ start: from, end }, i) => {
     assert.ok(Math.abs(from - expected[i][0]) <= 0.05 && Math.abs(end - expected[i][1]) <= 0.05, `line ${i}: ${from}-${end}`);
   });
-}
-
-/** As much sound again at the end of a WAV. */
-function grow(file) {
-  const bytes = readFileSync(file);
-  const grown = Buffer.concat([bytes, bytes.subarray(44)]);
-  grown.writeUInt32LE(grown.length - 8, 4);
-  grown.writeUInt32LE(grown.length - 44, 40);
-  writeFileSync(file, grown);
-}
-
-async function correct(app, key) {
-  const { names, utterances } = await app.record(key);
-  await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text: 'исправлено' }, ...utterances.slice(1)] });
 }
 
 const withoutRepeats = (list) => list.filter((item, i) => item !== list[i - 1]);
@@ -347,174 +279,6 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   assert.deepEqual(JSON.parse(third.read('compressing.json')), []);
 });
 
-test('files that come into the watched folder are taken once, when they are complete', async (t) => {
-  const app = await start(t);
-  const folder = join(app.home, 'media');
-  app.media('old.wav', 'B.wav');
-  await app.call('set_watch_folder', { folder });
-  await until(() => app.exists('watched.json'), 'the first look at the folder');
-
-  const sound = readFileSync(join(sounds, 'B.wav'));
-  const growing = await open(join(folder, 'B.wav'), 'a');  // while it is open, a longer pause does no harm
-  for (let i = 0; i < 4; i += 1) {
-    await growing.write(sound.subarray((i * sound.length) / 4, ((i + 1) * sound.length) / 4));
-    await sleep(1500);
-  }
-  await growing.close();
-  const queued = await app.event('job:queued');
-  assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', source: 'watch' });
-  assert.equal((await app.event('job:done')).payload.utterances.length, 2);
-
-  await app.call('set_config_value', { key: 'watch.action', value: 'both' });
-  const video = app.media('V.mkv');
-  await app.event('job:done', ({ key }) => key === video);
-  await sleep(9000);
-  assert.equal(app.events.filter(({ event }) => event === 'job:queued').length, 1);  // not its smaller copy
-  await app.stop();
-
-  app.media('c.wav', 'B.wav');
-  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
-  cpSync(join(sounds, 'B.wav'), join(app.home, 'dated.wav'));
-  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
-  execFileSync('cp', ['-p', join(app.home, 'dated.wav'), folder]);
-  const next = await start(t, { home: app.home });
-  for (const name of ['c.wav', 'dated.wav']) {
-    const { payload } = await next.event('job:queued', ({ key }) => key === join(folder, name));
-    assert.equal(payload.source, 'watch-catchup');
-    await next.event('job:done', ({ key }) => key === join(folder, name));
-  }
-  assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
-});
-
-test('a voice is learnt from the right speaker after another one was taken out', async (t) => {
-  const app = await start(t);
-  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
-  await app.process(a);
-  const { created_at: createdAt, utterances, names } = await app.record(a);
-  const lines = utterances.map((line) => ({ ...line, speaker: line.speaker ? line.speaker - 1 : null }));
-  await app.call('update_history', { key: a, createdAt, utterances: lines, names: names.slice(1), numSpeakers: null });
-  await app.call('rename_speaker', { file: a, speaker: 0, name: 'Анна' });
-  await app.process(b);
-  assert.deepEqual((await app.record(b)).names, ['Анна', 'Спикер 2']);
-});
-
-test('a voice named after a restart is learnt from the recording, whose text stays', async (t) => {
-  const app = await start(t);
-  const [a, b] = [app.media('A.wav'), app.media('B.wav')];
-  await app.process(a);
-  await correct(app, a);
-  const { utterances } = await app.record(a);
-  await app.stop();
-
-  const next = await start(t, { home: app.home });
-  await next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' });
-  assert.deepEqual((await next.record(a)).utterances, utterances);
-  await next.process(b);
-  assert.deepEqual((await next.record(b)).names, ['Анна', 'Спикер 2']);
-});
-
-test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
-  const speakers = speakerModels(join(TINY, 'models'));
-  const hosted = {};
-  const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
-  rmSync(app.path('models/diarization'), { recursive: true });
-  const file = app.media('B.wav');
-  const [done] = await app.process(file);
-  assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
-  const { payload } = await app.event('job:log');
-  assert.match(payload.message, /^Спикеры не разделены — .*нет такой модели/);
-
-  Object.assign(hosted, speakers.files);
-  app.events.length = 0;
-  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
-  const { payload: anew } = await app.event('job:done');
-  assert.deepEqual(anew.utterances.map(({ speaker, text }) => [anew.names[speaker], text]),
-    [['Спикер 1', 'один два три'], ['Спикер 2', 'это проверка']]);
-});
-
-test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {
-  const app = await start(t);
-  const folder = join(app.home, 'media');
-  const moved = join(app.home, 'moved.wav');
-  cpSync(join(sounds, 'other.wav'), moved);
-  const future = app.media('future.wav', 'B.wav');
-  utimesSync(future, new Date('2099-01-01'), new Date('2099-01-01'));
-  const grown = app.media('grown.wav', 'B.wav');
-  await app.process(future, grown);
-  await app.stop();
-
-  // As if it had grown while it was read: its record is the younger of the two.
-  cpSync(join(sounds, 'A.wav'), grown);
-  const name = readdirSync(app.path('transcripts')).find((file) => file.includes('grown'));
-  app.write(`transcripts/${name}`, JSON.stringify({ ...JSON.parse(app.read(`transcripts/${name}`)), created_at: 4e9 }));
-  const seenUntil = Math.ceil(statSync(moved).ctimeMs / 1000);
-  await until(() => Date.now() / 1000 > seenUntil + 1.1, 'the next second');
-  renameSync(moved, join(folder, 'moved.wav'));
-  for (const file of [future, grown]) execFileSync('chmod', ['644', file]);
-  app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder, watch: { seen_until: seenUntil } }));
-
-  const next = await start(t, { home: app.home });
-  await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
-  assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
-  assert.deepEqual([grown, future].map((each) => next.log().includes(`${inLog(each)} (watch`)), [true, false]);
-});
-
-test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
-  const app = await start(t);
-  const folder = join(app.home, 'media');
-  mkdirSync(join(app.home, 'other'));
-  cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
-  await app.call('set_watch_folder', { folder });
-  await until(() => app.exists('watched.json'), 'the first look at the folder');
-  const file = app.media('B.wav');
-  await app.event('job:done');
-  await correct(app, file);
-  grow(file);
-  assert.equal((await app.event('job:held')).payload.key, file);
-  assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
-
-  app.events.length = 0;
-  renameSync(folder, join(app.home, 'moved'));
-  renameSync(join(app.home, 'other'), folder);
-  app.media('new.wav', 'A.wav');
-  assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
-  await app.event('job:done');
-  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
-});
-
-test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {
-  const app = await start(t);
-  const folder = join(app.home, 'media');
-  const corrected = app.media('corrected.wav', 'B.wav');
-  await app.process(corrected);
-  await correct(app, corrected);
-  await app.call('set_watch_folder', { folder });
-  await until(() => app.exists('watched.json'), 'the first look at the folder');
-  grow(corrected);
-  await app.event('job:held');
-
-  renameSync(app.path('transcripts'), app.path('away'));
-  app.write('transcripts', 'no folder');
-  const file = app.media('B.wav');
-  await app.event('job:error');
-  // Broken for good: told when there is a page, and not tried again.
-  const broken = join(folder, 'broken.mp3');
-  writeFileSync(broken, 'no sound at all');
-  await app.event('job:held', ({ refusal }) => /повреждён/.test(refusal));
-  await app.call('cancel_job', { file: broken });
-  await until(() => app.read('watched.json').includes('broken.mp3'), 'the answer to be noted');
-  await app.stop();
-
-  rmSync(app.path('transcripts'));
-  renameSync(app.path('away'), app.path('transcripts'));
-  const later = app.media('later.wav', 'B.wav');
-  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), seen_until: 4e9 }));  // the clock was ahead
-  const next = await start(t, { home: app.home });
-  for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
-  assert.equal((await next.event('job:held')).payload.key, corrected);
-  assert.ok(!next.log().split('старт Korvel').at(-1).includes(inLog(broken)));
-});
-
 test('another recording under the same path gets a record of its own; the earlier one keeps what it had', async (t) => {
   const notes = mkdtempSync(join(tmpdir(), 'korvel-notes-'));
   t.after(() => rmSync(notes, { recursive: true }));
@@ -749,75 +513,4 @@ test('new texts get their summaries one after another, without a window, too', a
   await app.call('set_config_value', { key: 'ai.model', value: '' });
   await app.process(app.media('C.wav', 'B.wav'));
   assert.match((await app.event('ai:done')).payload.error, /Не выбрана модель/);
-});
-
-/** A record as earlier versions left it, without what was recognised. Its file is older. */
-function writeOld(app, file, members) {
-  utimesSync(file, 1600000000, 1600000000);
-  app.write('transcripts/1700000000-old.json', JSON.stringify({
-    key: file, file, created_at: 1700000000, names: ['Анна'], utterances: [{ start: 0, end: 1, text: 'старое', speaker: 0 }], ...members,
-  }));
-}
-
-test('an old record whose speakers are told apart anew keeps their names and goes nowhere, though it takes a new recognition', async (t) => {
-  const cloud = await startModels(t);
-  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
-  const app = await start(t, { env: cloud.env, settings: { ai } });
-  const vault = join(app.home, 'vault');
-  mkdirSync(vault);
-  await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
-  const [old, fresh] = [app.media('B.wav'), app.media('A.wav')];
-  writeOld(app, old);
-  for (const isWhole of [true, false]) {  // the second time the words are there
-    assert.equal(await app.call('rediarize', { file: old, numSpeakers: null }), isWhole);
-    assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2'], 'no saved voice knows her');
-    assert.ok((await app.record(old)).corrected, 'a whole new text would ask first');
-  }
-
-  await app.process(fresh);
-  assert.equal((await app.event('ai:done')).payload.key, (await app.record(fresh)).record_id);
-  assert.deepEqual(readdirSync(vault), ['A.md']);
-});
-
-test('a new run keeps names that no saved voice knows, and one that hears no words the old text', async (t) => {
-  const app = await start(t);
-  const talk = app.media('B.wav');
-  writeOld(app, talk);
-  await app.call('regenerate', { file: talk });
-  assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2']);
-
-  const file = app.media('silence.wav');
-  writeOld(app, file);
-  await app.call('regenerate', { file, replace: true });
-  assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
-  assert.equal((await app.record(file)).utterances[0].text, 'старое');
-});
-
-test('a call with one voice has nobody to tell apart, and keeps its text', async (t) => {
-  const app = await start(t);
-  const file = app.media('other.wav');
-  writeOld(app, file, { kind: 'call', num_speakers: 2 });
-  assert.equal(await app.call('rediarize', { file, numSpeakers: 2 }), true);
-  assert.match((await app.event('job:error')).payload.message, /только один голос/);
-  assert.equal((await app.record(file)).utterances[0].text, 'старое');
-});
-
-test('an old record keeps its speakers while the models that tell them apart are missing, and goes nowhere when they come', async (t) => {
-  const speakers = speakerModels(join(TINY, 'models'));
-  const hosted = {};
-  const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
-  const vault = join(app.home, 'vault');
-  mkdirSync(vault);
-  await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
-  rmSync(app.path('models/diarization'), { recursive: true });
-  const file = app.media('B.wav');
-  writeOld(app, file);
-  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
-  assert.equal((await app.event('job:error')).payload.code, 'components');
-  assert.deepEqual((await app.record(file)).names, ['Анна']);
-
-  Object.assign(hosted, speakers.files);
-  await app.call('enqueue_paths', { paths: [file] });  // as the page does when a model has come
-  assert.equal((await app.event('job:done')).payload.names.length, 2);
-  assert.deepEqual(readdirSync(vault), []);
 });

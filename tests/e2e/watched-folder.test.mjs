@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { cpSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { until } from './korvel.mjs';
+import { SETTINGS, correct, grow, sounds, start } from './media-files.mjs';
+
+/** What the log says in place of a file's path. */
+const inLog = (file) => `‹${createHash('sha256').update(file).digest('hex').slice(0, 4)}›${extname(file)}`;
+
+test('files that come into the watched folder are taken once, when they are complete', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  app.media('old.wav', 'B.wav');
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+
+  const sound = readFileSync(join(sounds, 'B.wav'));
+  const growing = await open(join(folder, 'B.wav'), 'a');  // while it is open, a longer pause does no harm
+  for (let i = 0; i < 4; i += 1) {
+    await growing.write(sound.subarray((i * sound.length) / 4, ((i + 1) * sound.length) / 4));
+    await sleep(1500);
+  }
+  await growing.close();
+  const queued = await app.event('job:queued');
+  assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', source: 'watch' });
+  assert.equal((await app.event('job:done')).payload.utterances.length, 2);
+
+  await app.call('set_config_value', { key: 'watch.action', value: 'both' });
+  const video = app.media('V.mkv');
+  await app.event('job:done', ({ key }) => key === video);
+  await sleep(9000);
+  assert.equal(app.events.filter(({ event }) => event === 'job:queued').length, 1);  // not its smaller copy
+  await app.stop();
+
+  app.media('c.wav', 'B.wav');
+  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
+  cpSync(join(sounds, 'B.wav'), join(app.home, 'dated.wav'));
+  execFileSync('touch', ['-d', '2024-01-01', join(app.home, 'dated.wav')]);
+  execFileSync('cp', ['-p', join(app.home, 'dated.wav'), folder]);
+  const next = await start(t, { home: app.home });
+  for (const name of ['c.wav', 'dated.wav']) {
+    const { payload } = await next.event('job:queued', ({ key }) => key === join(folder, name));
+    assert.equal(payload.source, 'watch-catchup');
+    await next.event('job:done', ({ key }) => key === join(folder, name));
+  }
+  assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
+});
+
+test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const moved = join(app.home, 'moved.wav');
+  cpSync(join(sounds, 'other.wav'), moved);
+  const future = app.media('future.wav', 'B.wav');
+  utimesSync(future, new Date('2099-01-01'), new Date('2099-01-01'));
+  const grown = app.media('grown.wav', 'B.wav');
+  await app.process(future, grown);
+  await app.stop();
+
+  // As if it had grown while it was read: its record is the younger of the two.
+  cpSync(join(sounds, 'A.wav'), grown);
+  const name = readdirSync(app.path('transcripts')).find((file) => file.includes('grown'));
+  app.write(`transcripts/${name}`, JSON.stringify({ ...JSON.parse(app.read(`transcripts/${name}`)), created_at: 4e9 }));
+  const seenUntil = Math.ceil(statSync(moved).ctimeMs / 1000);
+  await until(() => Date.now() / 1000 > seenUntil + 1.1, 'the next second');
+  renameSync(moved, join(folder, 'moved.wav'));
+  for (const file of [future, grown]) execFileSync('chmod', ['644', file]);
+  app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder, watch: { seen_until: seenUntil } }));
+
+  const next = await start(t, { home: app.home });
+  await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
+  assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
+  assert.deepEqual([grown, future].map((each) => next.log().includes(`${inLog(each)} (watch`)), [true, false]);
+});
+
+test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  mkdirSync(join(app.home, 'other'));
+  cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  const file = app.media('B.wav');
+  await app.event('job:done');
+  await correct(app, file);
+  grow(file);
+  assert.equal((await app.event('job:held')).payload.key, file);
+  assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
+
+  app.events.length = 0;
+  renameSync(folder, join(app.home, 'moved'));
+  renameSync(join(app.home, 'other'), folder);
+  app.media('new.wav', 'A.wav');
+  assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
+  await app.event('job:done');
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+});
+
+test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const corrected = app.media('corrected.wav', 'B.wav');
+  await app.process(corrected);
+  await correct(app, corrected);
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  grow(corrected);
+  await app.event('job:held');
+
+  renameSync(app.path('transcripts'), app.path('away'));
+  app.write('transcripts', 'no folder');
+  const file = app.media('B.wav');
+  await app.event('job:error');
+  // Broken for good: told when there is a page, and not tried again.
+  const broken = join(folder, 'broken.mp3');
+  writeFileSync(broken, 'no sound at all');
+  await app.event('job:held', ({ refusal }) => /повреждён/.test(refusal));
+  await app.call('cancel_job', { file: broken });
+  await until(() => app.read('watched.json').includes('broken.mp3'), 'the answer to be noted');
+  await app.stop();
+
+  rmSync(app.path('transcripts'));
+  renameSync(app.path('away'), app.path('transcripts'));
+  const later = app.media('later.wav', 'B.wav');
+  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), seen_until: 4e9 }));  // the clock was ahead
+  const next = await start(t, { home: app.home });
+  for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
+  assert.equal((await next.event('job:held')).payload.key, corrected);
+  assert.ok(!next.log().split('старт Korvel').at(-1).includes(inLog(broken)));
+});
