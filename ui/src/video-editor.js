@@ -210,14 +210,17 @@ export class VideoEditor {
     this.playback.begin();
     ours(optional(backend.videoFrameSteps(key))).then((steps) => steps && this.playback.knowFrames(steps));
     const newer = !!info.project?.newer;
-    const isNew = !info.project || newer || isOfAnotherVideo(stored, facts);
+    const isAnother = isOfAnotherVideo(stored, facts);
+    const isNew = !info.project || newer || isAnother;
     this.set({ status: 'ready', newer, save: unsaved ? 'error' : isNew ? null : 'saved' });
-    if (isOfAnotherVideo(stored, facts)) {
+    if (isAnother) {
       this.#app.addInfo('В файле теперь другое видео, поэтому правка начинается заново. Прежняя отложена и не пропадёт.');
     }
+    await this.#showThumbnails(key, info);
+  }
 
-    const { p } = this;
-    const thumbnails = await loadThumbnails(backend, key, p.source.ms).catch(() => NO_THUMBNAILS);
+  async #showThumbnails(key, info) {
+    const thumbnails = await loadThumbnails(this.#app.backend, key, this.p.source.ms).catch(() => NO_THUMBNAILS);
     if (this.info === info) this.thumbnails = thumbnails;
     else releaseThumbnails(thumbnails);
     this.set({});
