@@ -1,0 +1,126 @@
+// Voices get names, and as many as the user says speak in a record.
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { CREATED, HISTORY, RECORD, saved, withPage } from './records-page.mjs';
+
+test('half a name for a voice waits in its field when a record takes the screen', () => withPage({
+  list_speakers: [{ name: 'Анна' }, { name: 'Борис' }], rename_saved_speaker: 0,
+}, async (page) => {
+  const names = () => page.evaluate(() => fake.named('rename_saved_speaker').map(({ newName }) => newName));
+  await page.getByRole('button', { name: 'Спикеры' }).click();
+  // A screen reader presses buttons without leaving the field first.
+  for (const name of ['Анна', 'Борис', 'Анна']) await page.getByRole('button', { name: `Переименовать: ${name}` }).evaluate((button) => button.click());
+  await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
+  await page.evaluate(() => {  // another window comes to the front, and this one again
+    document.hasFocus = () => false;
+    document.activeElement.blur();
+    delete document.hasFocus;
+    document.querySelector('.person input').focus();
+    window.dispatchEvent(new Event('focus'));
+    fake.emit('job:start', { key: '/m/next.wav' });
+  });
+  await page.getByRole('heading', { name: 'next.wav' }).waitFor();
+  await page.evaluate(() => app.stateApplied());
+  await page.getByRole('button', { name: 'Спикеры' }).click();
+  assert.deepEqual(await names(), []);
+  await page.getByRole('button', { name: 'Сохранить' }).click();
+  await page.waitForFunction(() => fake.named('rename_saved_speaker').length);
+  assert.deepEqual(await names(), ['Ан']);
+}));
+
+test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
+  const KEY = '/m/a.mp4';
+  const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };
+  const emit = (...events) => page.evaluate(async (all) => {
+    for (const [event, payload] of all) fake.emit(event, payload);
+    await app.stateApplied();
+  }, events);
+  const runs = () => page.evaluate(() => fake.named('rediarize').length);
+  const run = async (work) => {
+    await emit(['job:start', { key: KEY, name: 'a.mp4' }], ['job:mode', { key: KEY, mode: 'both' }]);
+    await page.evaluate(() => { app.setNumSpeakers(3); return app.stateApplied(); });
+    await emit(['job:speakers', heard], ['job:saved', { key: KEY, created_at: CREATED + 1 }]);
+    await work();
+    await emit(['job:done', heard]);
+  };
+  await run(() => {});
+  await page.waitForFunction(() => fake.named('rediarize').length === 1);
+
+  await run(() => page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); }));
+  const question = page.getByRole('dialog');
+  await question.getByText('a.mp4').waitFor();
+  assert.equal(await runs(), 1);
+  await question.getByRole('button', { name: 'Пересобрать' }).click();
+  await page.waitForFunction(() => fake.named('rediarize').length === 2);
+
+  // The speakers told apart anew are shown, although the number was changed once more meanwhile.
+  await emit(['job:start', { key: KEY, name: 'a.mp4' }]);
+  await page.evaluate(() => app.setNumSpeakers(2));
+  await saved(page);
+  await emit(['job:done', { key: KEY, file: KEY, names: ['Кто-то'], speakers: 1, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] }]);
+  assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
+  await page.waitForFunction(() => fake.named('rediarize').length === 3);
+}));
+
+test('a voice has its new name at once, and the page says that its records follow', () => withPage(
+  { list_speakers: [{ name: 'Анна' }] },
+  async (page) => {
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = new Promise((done) => { window.finish = done; });
+      app.setState({ screen: 'people' });
+      app.backend.renameSavedSpeaker('Анна', 'Аня');
+    });
+    await page.getByRole('button', { name: 'Аня', exact: true }).waitFor();
+    await page.getByText('Заменяю имя на «Аня» во всех записях').waitFor();
+    await page.evaluate(() => {
+      fake.replies.list_speakers = [{ name: 'Аня' }];
+      window.finish(5000);
+    });
+    await page.getByText('имя заменено в 5000 записях').waitFor();
+    await page.getByText('Эти голоса приложение узнаёт').waitFor();
+  },
+));
+
+test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
+  {
+    history_page: { ...HISTORY, items: [{ ...RECORD, names: [...RECORD.names, 'Олег'] }] }, rename_saved_speaker: null,
+    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }, { name: 'Спикер 2' }],
+  },
+  async (page) => {
+    await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
+    // A voice knows of more and later records than the list holds, and leads to them.
+    await page.getByRole('button', { name: 'Записи: Анна' }).click();
+    assert.equal(await page.getByRole('button', { name: 'Записи: Спикер 2' }).count(), 0);  // another person in each
+    assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
+    await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
+    await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'анна');
+    await page.evaluate(() => app.setState({ screen: 'people' }));
+    const rename = async (name) => {
+      await page.getByRole('button', { name: 'Переименовать' }).first().click();
+      await page.waitForFunction(() => document.activeElement.getAttribute('aria-label') === 'Имя');
+      await page.keyboard.type(name.slice(0, 2));
+      await page.getByRole('textbox', { name: 'Имя' }).click();  // a look at what stands there leaves it alone
+      await page.keyboard.press('End');
+      await page.keyboard.type(name.slice(2));
+      await page.keyboard.press('Enter');
+    };
+    const answer = (label) => page.getByRole('dialog').getByRole('button', { name: label }).click();
+    const asked = () => page.evaluate(() => fake.named('rename_saved_speaker').map((call) => `${call.newName} ${call.samePerson}`));
+    await rename('Олег');
+    await answer('Разные люди');
+    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Анна', 'Спикер 2', 'Олег']);
+    await rename('Олег');
+    await page.evaluate(() => { fake.replies.rename_saved_speaker = 1; });
+    await answer('Один человек');
+    await page.getByText('Голос переименован, имя заменено в 1 записи').waitFor();
+    assert.deepEqual(await asked(), ['Олег false', 'Олег false', 'Олег true']);
+    const names = () => page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name));
+    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = { hangs: true };
+      app.backend.renameSavedSpeaker('Спикер 2', 'Марк');
+      return app.stateApplied();
+    });
+    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
+  },
+));
