@@ -40,6 +40,11 @@ fs::path recordings_dir(const Json& settings) {
     return chosen.empty() ? default_recordings_dir() : fs::path(chosen);
 }
 
+bool has_video_name(const fs::path& file) {
+    const std::string extension = base::extension(file);
+    return extension == "mp4" || extension == "mov" || extension == "mkv" || extension == "webm";
+}
+
 fs::path companion_dir(const fs::path& video) {
     return (video.has_parent_path() ? video.parent_path() : ".") / ".korvel";
 }

@@ -11,6 +11,7 @@ namespace record_files {
 
 std::filesystem::path default_recordings_dir();
 std::filesystem::path recordings_dir(const base::Json& settings);  // neither made nor checked
+bool has_video_name(const std::filesystem::path& file);  // of a kind that recordings are or have been
 
 // The companions of a video (separate tracks, camera, cleaned microphone) lie in a hidden folder beside it.
 std::filesystem::path companion_dir(const std::filesystem::path& video);

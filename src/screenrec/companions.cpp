@@ -13,7 +13,6 @@ namespace screenrec {
 namespace {
 
 constexpr const char* kOldEndings[] = {".sys.m4a", ".mic.m4a", ".camera.mp4", ".camera.json"};
-constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
 constexpr uint64_t kLongestDescription = 4096;
 constexpr int64_t kLongestOffset = 600'000;  // ms
 
@@ -30,8 +29,8 @@ std::optional<int64_t> integer_within(const Json& object, const char* key, int64
 }
 
 bool is_video(const fs::path& file) {
-    return std::ranges::find(kVideos, base::extension(file)) != std::end(kVideos) &&
-           !file.native().ends_with(".camera.mp4") && base::is_regular_file(file);
+    return record_files::has_video_name(file) && !file.native().ends_with(".camera.mp4") &&
+           base::is_regular_file(file);
 }
 
 }  // namespace

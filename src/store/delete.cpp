@@ -14,8 +14,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kVideos[] = {"mp4", "mov", "mkv", "webm"};
-
 // For good: some disks have no trash, and a full one has no room for it.
 Result<> take_away(const fs::path& file, bool for_good) {
     if (!for_good) return record_files::move_to_trash(file);
@@ -45,7 +43,7 @@ bool take_away(const std::vector<fs::path>& files, bool for_good) {
 
 Result<> take_video_away(const fs::path& video, bool for_good) {
     std::string name = base::path_text(video);
-    if (std::ranges::find(kVideos, base::extension(video)) == std::end(kVideos)) {
+    if (!record_files::has_video_name(video)) {
         base::log_warn("история: «{}» не ролик — в Корзину не отправляю", name);
         return {};
     }
