@@ -221,11 +221,6 @@ std::optional<ExitStatus> Process::wait_for(milliseconds time) {
     }
 }
 
-void Process::terminate() {
-    child_->signal(SIGTERM);
-    child_->signal(SIGCONT);
-}
-
 void Process::kill() {
     child_->signal(SIGKILL);
 }

@@ -75,8 +75,7 @@ public:
 
     ExitStatus wait();
     std::optional<ExitStatus> wait_for(std::chrono::milliseconds time);
-    void terminate();  // SIGTERM
-    void kill();       // SIGKILL, also when paused
+    void kill();  // SIGKILL, also when paused
     void pause();
     void resume();
     void leave();  // lets it run on its own; it is still reaped

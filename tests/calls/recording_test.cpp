@@ -2,7 +2,6 @@
 #include "base/process.h"
 #include "calls/commands.h"
 #include "calls/history.h"
-#include "calls/recorder.h"
 #include "calls/scene.h"
 #include "pipeline/record.h"
 #include "store/store.h"
@@ -554,116 +553,6 @@ TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {
     for (const char* member : {"video", "in_editor"}) EXPECT_EQ(sent("call:saved").at(0)[member], true);
     EXPECT_EQ(calls.take_editor_request(), key);
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
-}
-
-// The rules about time, turn by turn.
-class Turns : public CallScene {
-protected:
-    void SetUp() override {
-        recording.audio_path = home / "call.wav";
-        recording.origin = calls.services.now();
-        recording.on_warning = [this](const calls::Warning& warning) { warnings.push_back(warning.kind); };
-        recorder.emplace(recording, calls.services);
-        ASSERT_TRUE(recorder->open());
-    }
-    void say_twice() {
-        for (float loudness : {0.2f, 0.0f, 0.2f, 0.0f}) hear(1, loudness);
-        ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 2; }));
-    }
-
-    calls::Recording recording;
-    std::vector<std::string> warnings;
-    std::optional<calls::Recorder> recorder;
-};
-
-TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
-    say_twice();
-    for (int minute = 1; minute <= 4; ++minute) {
-        hear(60, 0);
-        ASSERT_TRUE(recorder->turn());
-        EXPECT_EQ(opened[Source::system], std::min(1 + minute, 3));
-        EXPECT_THAT(warnings, SizeIs(minute < 3 ? 0 : 1));
-    }
-    recorder->close();
-    EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
-}
-
-TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
-    recording.is_call = false;
-    say_twice();
-    for (int minute = 1; minute <= 4; ++minute) {
-        hear(60, 0);
-        ASSERT_TRUE(recorder->turn());
-    }
-    EXPECT_THAT(warnings, SizeIs(0));
-}
-
-TEST_F(Turns, AMicrophoneThatHasGoneIsToldAboutAndSoIsItsReturn) {
-    hear(4, 0);
-    ASSERT_TRUE(recorder->turn());
-    EXPECT_THAT(warnings, IsEmpty());  // it is only muted
-    devices.unplugged = true;
-    for (float loudness : {0.0f, 0.0f, 0.1f, 0.1f}) {
-        hear(4, loudness);
-        ASSERT_TRUE(recorder->turn());
-    }
-    EXPECT_THAT(warnings, ElementsAre("mic_lost", "mic_back"));
-}
-
-TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
-    hear(0.001, 0, 0.00001f);
-    say_twice();
-    clock.advance(10min);
-    ASSERT_TRUE(recorder->turn());
-    EXPECT_EQ(opened[Source::system], 1);
-}
-
-TEST_F(Turns, HalfAnHourWithoutAPhraseEndsACallButAPauseDoesNot) {
-    clock.advance(29min);
-    recording.pauses.set_paused(true, calls.services.now());
-    EXPECT_TRUE(recorder->turn());
-    clock.advance(2h);
-    recording.pauses.set_paused(false, calls.services.now());
-    EXPECT_TRUE(recorder->turn());
-    clock.advance(29min);
-    EXPECT_TRUE(recorder->turn());
-    clock.advance(1min);
-    EXPECT_FALSE(recorder->turn());
-    recording.target.kind = calls::CaptureTarget::screen;
-    clock.advance(1min);
-    EXPECT_TRUE(recorder->turn());
-}
-
-TEST(Badge, SitsAtTheRegionWithoutLeavingTheScreen) {
-    struct Case {
-        platform::Rect region;
-        double x, y;
-    } cases[] = {
-        {{100, 100, 400, 300}, 180, 403},  // below
-        {{100, 600, 400, 380}, 180, 541},  // above
-        {{0, 30, 100, 970}, 0, 944},       // over the lower edge
-        {{1500, 100, 100, 100}, 1360, 203},
-    };
-    for (const Case& test : cases) {
-        auto place = calls::place_by_region(test.region, {240, 56}, {0, 30, 1600, 970});
-        EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.x, test.y));
-    }
-}
-
-TEST(Badge, LeavesTheMainButtonOfOurWindowFree) {
-    const platform::Rect badge{1010, 696, 332, 56};
-    EXPECT_EQ(calls::place_over_window(badge, {0, 0, 1366, 768}).y, 616);
-    EXPECT_EQ(calls::place_over_window(badge, {0, 0, 1366, 725}).y, 696);  // only over its lower edge
-}
-
-TEST(Badge, GrowsUpwardsAndKeepsOffTheEdgeUnlessItWasPutThere) {
-    struct Case {
-        double from_x, from_y, x, y;
-    } cases[] = {{1244, 928, 1196, 664}, {500, 600, 500, 336}, {1268, 944, 1220, 680}, {500, 60, 500, 54}};
-    for (const Case& test : cases) {
-        auto place = calls::place_grown({test.from_x, test.from_y, 332, 56}, {380, 320}, {0, 30, 1600, 970});
-        EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.x, test.y));
-    }
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+#include "calls/recorder.h"
+#include "calls/scene.h"
+
+using namespace std::chrono_literals;
+using audio_in::wav_seconds;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+// The rules about time, turn by turn.
+class Turns : public CallScene {
+protected:
+    void SetUp() override {
+        recording.audio_path = home / "call.wav";
+        recording.origin = calls.services.now();
+        recording.on_warning = [this](const calls::Warning& warning) { warnings.push_back(warning.kind); };
+        recorder.emplace(recording, calls.services);
+        ASSERT_TRUE(recorder->open());
+    }
+    void say_twice() {
+        for (float loudness : {0.2f, 0.0f, 0.2f, 0.0f}) hear(1, loudness);
+        ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 2; }));
+    }
+
+    calls::Recording recording;
+    std::vector<std::string> warnings;
+    std::optional<calls::Recorder> recorder;
+};
+
+TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
+    say_twice();
+    for (int minute = 1; minute <= 4; ++minute) {
+        hear(60, 0);
+        ASSERT_TRUE(recorder->turn());
+        EXPECT_EQ(opened[Source::system], std::min(1 + minute, 3));
+        EXPECT_THAT(warnings, SizeIs(minute < 3 ? 0 : 1));
+    }
+    recorder->close();
+    EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
+}
+
+TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
+    recording.is_call = false;
+    say_twice();
+    for (int minute = 1; minute <= 4; ++minute) {
+        hear(60, 0);
+        ASSERT_TRUE(recorder->turn());
+    }
+    EXPECT_THAT(warnings, SizeIs(0));
+}
+
+TEST_F(Turns, AMicrophoneThatHasGoneIsToldAboutAndSoIsItsReturn) {
+    hear(4, 0);
+    ASSERT_TRUE(recorder->turn());
+    EXPECT_THAT(warnings, IsEmpty());  // it is only muted
+    devices.unplugged = true;
+    for (float loudness : {0.0f, 0.0f, 0.1f, 0.1f}) {
+        hear(4, loudness);
+        ASSERT_TRUE(recorder->turn());
+    }
+    EXPECT_THAT(warnings, ElementsAre("mic_lost", "mic_back"));
+}
+
+TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
+    hear(0.001, 0, 0.00001f);
+    say_twice();
+    clock.advance(10min);
+    ASSERT_TRUE(recorder->turn());
+    EXPECT_EQ(opened[Source::system], 1);
+}
+
+TEST_F(Turns, HalfAnHourWithoutAPhraseEndsACallButAPauseDoesNot) {
+    clock.advance(29min);
+    recording.pauses.set_paused(true, calls.services.now());
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(2h);
+    recording.pauses.set_paused(false, calls.services.now());
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(29min);
+    EXPECT_TRUE(recorder->turn());
+    clock.advance(1min);
+    EXPECT_FALSE(recorder->turn());
+    recording.target.kind = calls::CaptureTarget::screen;
+    clock.advance(1min);
+    EXPECT_TRUE(recorder->turn());
+}
+
+}  // namespace
