@@ -398,6 +398,9 @@ TEST_F(Windows, APanelShowsOnceItsPageHasDrawnAndIsCutAgainInItsNewSize) {
 }
 
 TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
+    auto mounted = +[](GVfs*, const char*, gpointer) { return g_file_new_for_path("/mnt/b.wav"); };
+    g_vfs_register_uri_scheme(g_vfs_get_default(), "phone", mounted, nullptr, nullptr, nullptr, nullptr,
+                              nullptr);
     WindowOptions target = options("main");
     target.accepts_files = true;
     target.start_script =
@@ -411,7 +414,7 @@ TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     gtk_drag_source_set(source, GDK_BUTTON1_MASK, nullptr, 0, GDK_ACTION_COPY);
     gtk_drag_source_add_uri_targets(source);
     auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* selection, guint, guint, gpointer) {
-        char first[] = "file:///tmp/%D0%A1%D0%BE%D0%B7%D0%B2%D0%BE%D0%BD.mp4", second[] = "file:///tmp/b.wav";
+        char first[] = "file:///tmp/%D0%A1%D0%BE%D0%B7%D0%B2%D0%BE%D0%BD.mp4", second[] = "phone://7/b.wav";
         char* uris[] = {first, second, nullptr};
         gtk_selection_data_set_uris(selection, uris);
     };
@@ -432,7 +435,7 @@ TEST_F(Windows, DroppedFilesReachThePageWithTheirPaths) {
     EXPECT_EQ(eval("main", "[...new Set(drops.map((drop) => drop.type))]"),
               R"(["enter","over","leave","drop"])");
     EXPECT_EQ(eval("main", "drops.at(-1)"),
-              R"({"paths":["/tmp/Созвон.mp4","/tmp/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
+              R"({"paths":["/tmp/Созвон.mp4","/mnt/b.wav"],"position":{"x":310,"y":210},"type":"drop"})");
     gtk_widget_destroy(source);
 }
 

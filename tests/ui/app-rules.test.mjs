@@ -61,14 +61,16 @@ test('a draft is applied only to the record it was typed into', () => {
   ]) assert.equal(draftTranscript(row, stale), null, why);
 });
 
-test('find sees every occurrence, also of a sentence that is quoted without its marks or goes on in the next lines', () => {
+test('find sees every occurrence, also of a sentence that is quoted with other marks or goes on in the next lines', () => {
   const lines = [{ text: 'Склад на складе' }, { text: 'ещё' }, { text: 'нет. СКЛАД' }];
   const found = (query) => findMatches(lines, query).map(({ line, start, end }) => [line, start, end]);
   assert.deepEqual(found(' склад '), [[0, 0, 5], [0, 9, 14], [2, 5, 10]]);
   assert.deepEqual(found('складе еще нет'), [[0, 9, 15]]);
   assert.deepEqual(found('Еще'), [[1, 0, 3]]);
   assert.deepEqual(found('нет склад'), [[2, 0, 10]]);
-  assert.deepEqual(found('т. (+'), []);
+  assert.deepEqual(found('«Ещё — нет», склад!'), [[1, 0, 3]]);
+  assert.deepEqual(found('нет. '), [[2, 0, 4]]);
+  assert.deepEqual(found('. (+'), []);
   assert.deepEqual(found('  '), []);
 });
 

@@ -168,6 +168,8 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
   await press('История');
   await page.locator('.hrow .nm:visible').press('Enter');
   await press('Удалить спикера: Мария Константинопольская-Белых');
+  await page.getByText('Без спикера останется').waitFor();
+  await press('Удалить');
   await focused('К реплике: Александр Ветров');
   assert.deepEqual(problems, []);
 });

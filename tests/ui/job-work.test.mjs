@@ -103,9 +103,9 @@ test('a letter that was typed before a click belongs where one wrote until then'
   assert.equal(await page.evaluate(() => window.isHeard), undefined);
 }));
 
-test('the text is copied as the button copies it, however much is selected', () => withRecord({}, async (page) => {
+test('the text is copied as the button copies it, however much is selected', () => withRecord({ ai: { summary: SUMMARY } }, async (page) => {
   const copied = async () => {
-    await page.evaluate(() => document.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
+    await page.evaluate(() => window.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
     await page.keyboard.press('Control+c');
     return page.evaluate(() => window.copied.split('\n'));
   };
@@ -129,12 +129,15 @@ test('the text is copied as the button copies it, however much is selected', () 
   });
   assert.deepEqual(await copied(), ['Александр Ветров (00:14): удивились. Но есть обратная сторона: курьеров хватает только до шести вечера.',
     'Александр Ветров (00:21): Потом']);
-  // Words of one line are the browser's to copy, with the space before them.
+  // Words of one line keep the space before them.
   await page.evaluate(() => {
     const words = document.querySelector('[data-idx="1"] > span').firstChild;
     getSelection().setBaseAndExtent(words, 4, words, 14);
   });
-  assert.deepEqual(await copied(), ['']);
+  assert.deepEqual(await copied(), [' удивились']);
+  await page.getByRole('tab', { name: 'Конспект' }).click();
+  await page.evaluate(() => getSelection().selectAllChildren(document.querySelector('.md .item')));
+  assert.deepEqual(await copied(), ['• Сегодня сократить вечерний радиус до 5 км 01:04']);
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

@@ -65,6 +65,12 @@ test('a text that is cut after some lines is seen to change: with hidden overflo
   assert.deepEqual((await rulesLike(/[^{}]+\{[^}]*box-orient[^}]*\}/g)).filter((rule) => !rule.includes('overflow: clip;')), []);
 });
 
+test('a shorter text in a field is seen alone: without a height of its own the web view leaves the rest of the old one', async () => {
+  const fields = await rulesLike(/[^{}]+ input \{[^}]*flex: 1;[^}]*\}/g);
+  assert.ok(fields.length > 3);
+  assert.deepEqual(fields.filter((rule) => !/align-self: stretch;|height: \d/.test(rule)), []);
+});
+
 test('at 200 % a click reaches the sections in the title bar, and what has the focus isn\'t faded out', async (t) => {
   const { page, close } = await openPage({}, { width: 680, height: 450 });
   t.after(close);

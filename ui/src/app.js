@@ -24,6 +24,7 @@ import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
 import { renderFilters } from './audio-filters.js';
 import { Backend } from './backend.js';
+import { copyAsText } from './copied-text.js';
 import { keepKeysInOrder } from './late-keys.js';
 import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
@@ -131,6 +132,7 @@ class App extends Component {
     this.watchPlayer();
     readNewsOut();
     keepKeysInOrder();
+    copyAsText();
     renewRenamedButtons();
     tellFocusOfWindow();
     this.backend.attach();

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/web_view.h"
 
@@ -62,7 +63,8 @@ void on_data(GtkWidget* widget, GdkDragContext* context, gint, gint, GtkSelectio
     drag.paths = base::Json::array();
     char** uris = gtk_selection_data_get_uris(selection);
     for (char** uri = uris; uri && *uri; ++uri) {
-        char* path = g_filename_from_uri(*uri, nullptr, nullptr);
+        // What lies on a phone or in the network has a path where the desktop has mounted it.
+        char* path = g_file_get_path(Object<GFile>(g_file_new_for_uri(*uri)).get());
         if (path) drag.paths.push_back(base::path_text(path));
         g_free(path);
     }

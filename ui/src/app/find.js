@@ -4,12 +4,7 @@ import { fold } from '../util.js';
 
 const FIND_PAUSE_MS = 150;
 
-/**
- * Every place of the query, letter case ignored, in line order. Who quotes from memory knows no punctuation, and not where
- * a sentence goes on in the next line: its beginning is marked.
- */
-export function findMatches(lines, query) {
-  const words = fold(String(query || '')).match(/\S+/g);
+function placesOf(words, lines) {
   if (!words) return [];
   const wanted = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('[^\\p{L}\\p{N}]+');
   const texts = (lines || []).map(({ text }) => fold(String(text || '')));
@@ -20,6 +15,16 @@ export function findMatches(lines, query) {
     const start = index - begins;
     return { line, start, end: Math.min(start + found.length, texts[line].length) };
   });
+}
+
+/**
+ * Every place of the query, letter case ignored, in line order. Who quotes from memory knows no punctuation, and not where
+ * a sentence goes on in the next line: its beginning is marked. A printed quote has marks of its own.
+ */
+export function findMatches(lines, query) {
+  const wanted = fold(String(query || ''));
+  const exact = placesOf(wanted.match(/\S+/g), lines);
+  return exact.length ? exact : placesOf(wanted.match(/[\p{L}\p{N}]+/gu), lines);
 }
 
 export const find = {

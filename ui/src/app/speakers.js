@@ -92,9 +92,26 @@ export const speakers = {
     this.commitSpeakerName(id, index, name);
   },
 
+  /** The bin is beside the pencil, and many lines don't get their speaker back at once. */
   deleteSpeaker(id, index) {
-    this.persistJobHistory(id);
-    this.updateJob(id, (row) => withoutSpeaker(row, index));
+    const { speakers, transcript } = this.findJob(id);
+    const { name } = speakers[index];
+    const count = (transcript || []).filter((line) => line.speakerIdx === index).length;
+    const remove = () => {
+      this.persistJobHistory(id);
+      this.updateJob(id, (row) => (row.speakers[index]?.name === name ? withoutSpeaker(row, index) : row));
+    };
+    if (count < 2) {
+      remove();
+      return;
+    }
+    this.askConfirm({
+      title: `Удалить спикера «${name}»?`,
+      text: `Без спикера останется ${plural(count, 'реплика', 'реплики', 'реплик')}. Вернуть имя им всем сразу не получится.`,
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: remove,
+    });
   },
 
   // ---- whose line --------------------------------------------------------------------------

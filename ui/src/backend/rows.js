@@ -411,12 +411,12 @@ const LONGEST_STEM = 200;  // bytes: a name has 255, with what is added to it
 
 const firstBytes = (text, count) => new TextDecoder().decode(new TextEncoder().encode(text).subarray(0, count)).replace(/\uFFFD$/, '');
 
-/** A file name to propose: without a media extension, not too long, and with nothing a dialog takes for a folder. */
+/** A file name to propose: without a media extension, not too long, and with nothing that sticks and other systems refuse. */
 export function exportStem(name) {
   const text = String(name || '').trim();
   const ext = /\.([^.]+)$/.exec(text);
   const stem = ext && MEDIA.has(ext[1].toLowerCase()) ? text.slice(0, ext.index) : text;
-  return firstBytes(stem, LONGEST_STEM).replace(/[/\u0000-\u001f\u007f]/g, '-') || 'transcript';
+  return firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-').trim() || 'transcript';
 }
 
 /** Beside the user's own source; recordings and downloads lie in folders of the program. */

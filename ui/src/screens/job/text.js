@@ -276,7 +276,7 @@ export class RecordText extends Component {
       .filter(({ text }) => text);
   }
 
-  /** Of more than one line's words, the page's own copy would have names and times stick to them. */
+  /** Names and times would stick to the words of several lines. */
   onCopy(e) {
     const selection = window.getSelection();
     const wordsAt = (node) => node?.parentElement?.closest(WORDS);
