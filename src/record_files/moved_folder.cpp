@@ -47,6 +47,34 @@ void follow(Json& value, const std::string& from, const std::string& to) {
         value = to + value.get_ref<const std::string&>().substr(from.size());
 }
 
+// With another computer or user name the whole home folder has moved, unless the old one is still there. The
+// answers are the two folders that stand for each other.
+std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
+    const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
+    const fs::path before = home_of(from), now = home_of(to);
+    const bool is_home = from.lexically_relative(before) == to.lexically_relative(now);
+    if (!is_home || !before.has_relative_path() || !now.has_relative_path() || base::is_folder(before))
+        return {base::path_text(from), base::path_text(to)};
+    return {base::path_text(before), base::path_text(now)};
+}
+
+// The chosen folders, and what is settled in the watched one: else all that lies there would be new.
+void follow_settings(const std::string& from, const std::string& to) {
+    const Json before = config::load();
+    Json settings = before;
+    follow(settings, from, to);
+    if (auto saved = settings == before ? base::Result<>() : config::save(settings); !saved)
+        base::log_warn("настройки не переехали: {}", saved.error().text);
+    for (const char* name : {"watched.json", "queue.json", "compressing.json"}) {
+        const fs::path file = config::data_dir() / name;
+        auto list = read_json_or_none(file);
+        if (!list) continue;
+        follow(*list, from, to);
+        if (auto written = base::write_atomic(file, base::json_text(*list)); !written)
+            base::log_warn("{} не переехал: {}", name, written.error().text);
+    }
+}
+
 bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
                    const std::string& from, const std::string& to, bool& all_written) {
     const fs::path file = history_dir() / entry.file;
@@ -56,8 +84,10 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     follow(moved, from, to);
     const std::string key = base::json_string(moved, "key");
     if (moved == *record || (key != entry.key && find_entry(records, key))) return false;
-    if (const std::string copy = base::json_string(*record, "app_md"); !copy.empty())
-        follow_copy(copy, base::json_string(moved, "app_md"));
+    for (const char* member : {"app_md", "saved_md"})
+        if (const std::string copy = base::json_string(*record, member); !copy.empty())
+            follow_copy(copy, base::json_string(moved, member));
+    if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
     auto written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
@@ -83,17 +113,19 @@ void follow_data_folder(const std::function<void(double)>& progress) {
     HistoryLock lock;
     const Entries records = known_records(lock);
     if (auto place = earlier_place(records); place && *place != config::data_dir()) {
-        const std::string from = base::path_text(*place);
+        const auto [from, now] = widest_move(*place, config::data_dir());
         size_t seen = 0;
         bool all_written = true;
         const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
             if (progress && seen++ % 100 == 0)
                 progress(static_cast<double>(seen) / static_cast<double>(records->size()));
-            return follow_record(lock, records, entry, from, to, all_written);
+            return follow_record(lock, records, entry, from, now, all_written);
         });
-        hand_over_copies(from, to);
-        base::log_info("история: папка данных переехала из {}, записей исправлено: {}", from, count);
-        if (!all_written) reached = from;  // the disk is full, say: the next start does the rest
+        hand_over_copies(from, now);
+        follow_settings(from, now);
+        base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
+        if (!all_written)
+            reached = base::path_text(*place);  // the disk is full, say: the next start does the rest
     }
     if (auto written = base::write_atomic(place_file(), reached); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);
