@@ -300,7 +300,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
             {"saved_md", "/home/anna/a.md"},
             {"text", std::string(100'000, 'a')}});
     write(home / "a.md", "текст");
-    record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "текст");
+    record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст");
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
     write(record_files::companion_path(edit, record_files::kProject), "{}");
     write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
@@ -323,7 +323,8 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     const fs::path file = home / "a.mp4";
     const Json record = record_files::load_transcript(file.native()).value_or(Json());
     EXPECT_EQ(base::json_string(record, "file"), file);
-    EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), home / "a.md");
+    EXPECT_EQ(record_files::own_copy(record, "saved_md"), home / "a.md");
+    EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), "");
     EXPECT_EQ(record_files::notes_of(record_files::imported_anchor(file)).size(), 1u);
     EXPECT_EQ(config::watch_settings(config::load()).folder, home / "Диктофон");
     EXPECT_EQ(
