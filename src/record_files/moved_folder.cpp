@@ -7,6 +7,7 @@
 #include "config/config.h"
 #include "record_files/index.h"
 #include "record_files/remains.h"
+#include "record_files/side_files.h"
 
 namespace record_files {
 
@@ -58,21 +59,24 @@ std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::
     return {base::path_text(before), base::path_text(now)};
 }
 
-// The chosen folders, and what is settled in the watched one: else all that lies there would be new.
-void follow_settings(const std::string& from, const std::string& to) {
+base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {
+    const Json before = read_json_or_none(file).value_or(Json());
+    Json now = before;
+    follow(now, from, to);
+    return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
+}
+
+// The chosen folders, and what is settled in the watched one: else all that lies there would be new. False
+// when something couldn't be written.
+bool follow_settings(const std::string& from, const std::string& to) {
     const Json before = config::load();
     Json settings = before;
     follow(settings, from, to);
-    if (auto saved = settings == before ? base::Result<>() : config::save(settings); !saved)
-        base::log_warn("настройки не переехали: {}", saved.error().text);
-    for (const char* name : {"watched.json", "queue.json", "compressing.json"}) {
-        const fs::path file = config::data_dir() / name;
-        auto list = read_json_or_none(file);
-        if (!list) continue;
-        follow(*list, from, to);
-        if (auto written = base::write_atomic(file, base::json_text(*list)); !written)
-            base::log_warn("{} не переехал: {}", name, written.error().text);
-    }
+    base::Result<> written = settings == before ? base::Result<>() : config::save(settings);
+    for (const char* name : {"watched.json", "queue.json", "compressing.json"})
+        if (written) written = follow_file(config::data_dir() / name, from, to);
+    if (!written) base::log_warn("настройки не переехали: {}", written.error().text);
+    return written.has_value();
 }
 
 bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
@@ -88,7 +92,9 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
     if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
-    auto written = write_history_file(lock, file, moved);
+    const bool is_recording = fs::path(key).parent_path() == calls_dir();
+    auto written = is_recording ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
+    if (written) written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
     return written.has_value();
@@ -122,7 +128,7 @@ void follow_data_folder(const std::function<void(double)>& progress) {
             return follow_record(lock, records, entry, from, now, all_written);
         });
         hand_over_copies(from, now);
-        follow_settings(from, now);
+        all_written &= follow_settings(from, now);
         base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
         if (!all_written)
             reached = base::path_text(*place);  // the disk is full, say: the next start does the rest

@@ -300,6 +300,8 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
             {"saved_md", "/home/anna/a.md"},
             {"text", std::string(100'000, 'a')}});
     write(home / "a.md", "текст");
+    write(home / "ролик.mp4", "");
+    write(data / "Созвоны/Созвон 1.exports.json", Json({"/home/anna/ролик.mp4"}).dump());
     record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст");
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
     write(record_files::companion_path(edit, record_files::kProject), "{}");
@@ -320,6 +322,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(record_files::untouched_copy(call, "app_md"), "");  // the user has written into it
     EXPECT_FALSE(record_files::load_transcript(old_key));
     // So has all else that lay in her home.
+    EXPECT_EQ(record_files::history_files(sound)["exports"], Json({"ролик.mp4"}));
     const fs::path file = home / "a.mp4";
     const Json record = record_files::load_transcript(file.native()).value_or(Json());
     EXPECT_EQ(base::json_string(record, "file"), file);
