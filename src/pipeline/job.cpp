@@ -114,6 +114,7 @@ private:
         // Only the question about corrections tells that the names go, too.
         if (!plan_.pass_on || !base::json_bool(stored, "corrected"))
             transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
+        transcript.has_given_names |= keeps_text_ && base::json_bool(stored, "corrected");
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
@@ -245,6 +246,21 @@ private:
         return found.centroids.size() < 2;
     }
 
+    // Who asks only for the speakers doesn't want the text of another model, or one heard in another
+    // language.
+    std::optional<Recognition> text_to_keep(const base::Json& stored) {
+        const std::string model = base::json_string(stored, "model"),
+                          language = base::json_string(stored, "lang", "auto");
+        const bool would_be_same = model == asr::current_model_choice().repo &&
+                                   language == base::json_string(settings_, "language", "auto");
+        const auto lines = lines_in(stored);
+        if (plan_.pass_on || is_call(stored) || model.empty() || would_be_same || !lines || lines->empty())
+            return std::nullopt;
+        keeps_text_ = true;
+        settings_["language"] = language;  // the record goes on telling it
+        return Recognition{words_of(*lines), model, base::json_string(stored, "language")};
+    }
+
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
@@ -264,7 +280,9 @@ private:
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
-        auto text = recognise(**pipeline, *samples, events_, cancel_);
+        auto kept = text_to_keep(stored);
+        auto text = kept ? base::Result<Recognition>(std::move(*kept))
+                         : recognise(**pipeline, *samples, events_, cancel_);
         if (!text) return base::pass(text);
         transcript.model = std::move(text->model);
         transcript.language = std::move(text->language);
@@ -353,6 +371,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
+    bool keeps_text_ = false;
     int64_t started_ = base::steady_millis();
     base::Json source_;  // before it was read: by its end the file may have another name
 };

@@ -110,6 +110,20 @@ Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns
     return lines;
 }
 
+asr::Segments words_of(const Lines& lines) {
+    asr::Segments words;
+    for (const record_files::Utterance& line : lines) {
+        const float letter = (line.end - line.start) / static_cast<float>(line.text.size() + 1);
+        float start = line.start;
+        for (std::string_view word : base::split(line.text, " ")) {
+            const float end = start + letter * static_cast<float>(word.size() + 1);
+            if (!word.empty()) words.push_back({std::string(word), start, end});
+            start = end;
+        }
+    }
+    return words;
+}
+
 std::string detect_language(const asr::Segments& words) {
     constexpr size_t kEnough = 50;
     constexpr double kLeastShare = 0.05;

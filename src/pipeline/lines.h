@@ -25,6 +25,9 @@ struct SpeakerTurn {
 // start; without any the lines have no speaker.
 Lines lines_of(const asr::Segments& words, const std::vector<SpeakerTurn>& turns);
 
+// The other way round: in a line that says no more, a word's time goes by its letters.
+asr::Segments words_of(const Lines& lines);
+
 // "ru", "en", "other", or "" when there are too few words to tell.
 std::string detect_language(const asr::Segments& words);
 

@@ -227,9 +227,24 @@ private:
                0;
     }
 
+    // Copying, to a new computer say, may change the files' times, but not their names and lengths. A few
+    // alike tell nothing: recorders use names again.
+    void know_copies(const Found& found) {
+        std::vector<Found::const_iterator> copies;
+        for (auto file = found.begin(); file != found.end(); ++file) {
+            const auto settled = settled_.files.find(base::file_name(file->first));
+            if (settled != settled_.files.end() &&
+                settled->second.starts_with(fmt::format("{}:", file->second.stamp.size)))
+                copies.push_back(file);
+        }
+        if (2 * copies.size() > settled_.files.size())
+            for (const auto& file : copies) settled_.add(file->first, file->second);
+    }
+
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
     // Unless it is known, only what has come since the last look is new.
     void meet(const Found& found, const std::string& place) {
+        know_copies(found);
         const bool known = std::ranges::any_of(
             found, [&](const auto& file) { return settled_.contains(file.first, file.second); });
         for (const auto& [file, seen] : found)

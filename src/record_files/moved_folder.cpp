@@ -7,6 +7,7 @@
 #include "config/config.h"
 #include "record_files/index.h"
 #include "record_files/remains.h"
+#include "record_files/side_files.h"
 
 namespace record_files {
 
@@ -47,6 +48,37 @@ void follow(Json& value, const std::string& from, const std::string& to) {
         value = to + value.get_ref<const std::string&>().substr(from.size());
 }
 
+// With another computer or user name the whole home folder has moved, unless the old one is still there. The
+// answers are the two folders that stand for each other.
+std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
+    const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
+    const fs::path before = home_of(from), now = home_of(to);
+    const bool is_home = from.lexically_relative(before) == to.lexically_relative(now);
+    if (!is_home || !before.has_relative_path() || !now.has_relative_path() || base::is_folder(before))
+        return {base::path_text(from), base::path_text(to)};
+    return {base::path_text(before), base::path_text(now)};
+}
+
+base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {
+    const Json before = read_json_or_none(file).value_or(Json());
+    Json now = before;
+    follow(now, from, to);
+    return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
+}
+
+// The chosen folders, and what is settled in the watched one: else all that lies there would be new. False
+// when something couldn't be written.
+bool follow_settings(const std::string& from, const std::string& to) {
+    const Json before = config::load();
+    Json settings = before;
+    follow(settings, from, to);
+    base::Result<> written = settings == before ? base::Result<>() : config::save(settings);
+    for (const char* name : {"watched.json", "queue.json", "compressing.json"})
+        if (written) written = follow_file(config::data_dir() / name, from, to);
+    if (!written) base::log_warn("настройки не переехали: {}", written.error().text);
+    return written.has_value();
+}
+
 bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
                    const std::string& from, const std::string& to, bool& all_written) {
     const fs::path file = history_dir() / entry.file;
@@ -56,9 +88,13 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     follow(moved, from, to);
     const std::string key = base::json_string(moved, "key");
     if (moved == *record || (key != entry.key && find_entry(records, key))) return false;
-    if (const std::string copy = base::json_string(*record, "app_md"); !copy.empty())
-        follow_copy(copy, base::json_string(moved, "app_md"));
-    auto written = write_history_file(lock, file, moved);
+    for (const char* member : {"app_md", "saved_md"})
+        if (const std::string copy = base::json_string(*record, member); !copy.empty())
+            follow_copy(copy, base::json_string(moved, member));
+    if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
+    const bool is_recording = fs::path(key).parent_path() == calls_dir();
+    auto written = is_recording ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
+    if (written) written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
     return written.has_value();
@@ -83,17 +119,19 @@ void follow_data_folder(const std::function<void(double)>& progress) {
     HistoryLock lock;
     const Entries records = known_records(lock);
     if (auto place = earlier_place(records); place && *place != config::data_dir()) {
-        const std::string from = base::path_text(*place);
+        const auto [from, now] = widest_move(*place, config::data_dir());
         size_t seen = 0;
         bool all_written = true;
         const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
             if (progress && seen++ % 100 == 0)
                 progress(static_cast<double>(seen) / static_cast<double>(records->size()));
-            return follow_record(lock, records, entry, from, to, all_written);
+            return follow_record(lock, records, entry, from, now, all_written);
         });
-        hand_over_copies(from, to);
-        base::log_info("история: папка данных переехала из {}, записей исправлено: {}", from, count);
-        if (!all_written) reached = from;  // the disk is full, say: the next start does the rest
+        hand_over_copies(from, now);
+        all_written &= follow_settings(from, now);
+        base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
+        if (!all_written)
+            reached = base::path_text(*place);  // the disk is full, say: the next start does the rest
     }
     if (auto written = base::write_atomic(place_file(), reached); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);

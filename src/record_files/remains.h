@@ -18,6 +18,7 @@ Remains remains_of(const base::Json& record);
 
 std::filesystem::path imported_anchor(const std::string& key);  // RecordFiles::work of a file of the user's
 std::vector<std::filesystem::path> notes_of(const std::filesystem::path& anchor);
+void move_notes(const std::filesystem::path& from, const std::filesystem::path& to);  // between two anchors
 
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
 // Those of a file, or of all files in a folder.

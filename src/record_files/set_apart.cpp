@@ -32,23 +32,6 @@ std::string json_inside(const std::string& text) {
     return quoted.substr(1, quoted.size() - 2);
 }
 
-// The project names its music by the files' names.
-void move_notes(const fs::path& from, const fs::path& to) {
-    const std::string old_stem = from.stem(), new_stem = to.stem();
-    for (const fs::path& note : notes_of(from)) {
-        const fs::path moved =
-            note.parent_path() / (new_stem + note.filename().native().substr(old_stem.size()));
-        std::error_code failure;
-        fs::rename(note, moved, failure);
-        if (failure)
-            base::log_warn("история: {} не переименован: {}", base::path_text(note), failure.message());
-    }
-    const fs::path project = companion_path(to, kProject);
-    if (auto text = base::read_file(project))
-        (void)base::write_atomic(
-            project, base::replace_all(std::move(*text), json_inside(old_stem), json_inside(new_stem)));
-}
-
 void move_words(const std::string& from, const std::string& to) {
     auto words = read_json_or_none(words_path(from));
     if (!words || !words->is_object()) return;
@@ -81,6 +64,23 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
 }
 
 }  // namespace
+
+// The project names its music by the files' names.
+void move_notes(const fs::path& from, const fs::path& to) {
+    const std::string old_stem = from.stem(), new_stem = to.stem();
+    for (const fs::path& note : notes_of(from)) {
+        const fs::path moved =
+            note.parent_path() / (new_stem + note.filename().native().substr(old_stem.size()));
+        std::error_code failure;
+        fs::rename(note, moved, failure);
+        if (failure)
+            base::log_warn("история: {} не переименован: {}", base::path_text(note), failure.message());
+    }
+    const fs::path project = companion_path(to, kProject);
+    if (auto text = base::read_file(project))
+        (void)base::write_atomic(
+            project, base::replace_all(std::move(*text), json_inside(old_stem), json_inside(new_stem)));
+}
 
 // A kill between the steps must not leave copies to whoever has the path next: they go before the record
 // leaves it, and follow once the record has come.

@@ -83,7 +83,7 @@ test('the watched folder replaces no corrections unasked, and another folder und
   const app = await start(t);
   const folder = join(app.home, 'media');
   mkdirSync(join(app.home, 'other'));
-  cpSync(join(sounds, 'B.wav'), join(app.home, 'other/old.wav'));
+  cpSync(join(sounds, 'other.wav'), join(app.home, 'other/old.wav'));
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
   const file = app.media('B.wav');
@@ -100,6 +100,18 @@ test('the watched folder replaces no corrections unasked, and another folder und
   assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
   await app.event('job:done');
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+
+  // Another disk, or computer: the copied files have times of their own.
+  await app.stop();
+  const copy = join(app.home, 'copy');
+  cpSync(folder, copy, { recursive: true });
+  rmSync(folder, { recursive: true });
+  renameSync(copy, folder);
+  app.media('last.wav', 'silence.wav');
+  const next = await start(t, { home: app.home });
+  assert.equal((await next.event('job:queued')).payload.name, 'last.wav');
+  await next.event('job:done');
+  assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued'), []);
 });
 
 test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {

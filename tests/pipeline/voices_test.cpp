@@ -308,6 +308,24 @@ TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
     EXPECT_EQ(event("job:done")["names"], Names{"Вы"});
 }
 
+TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnEarlierModel) {
+    const std::string text = "good morning how are you", file = home / "a.wav";
+    const Json line = {{"start", 1}, {"end", 9}, {"text", text}, {"speaker", 0}};
+    record("a.wav", {"Спикер 1"}, {},
+           {{"model", "earlier"}, {"lang", "en"}, {"corrected", true}, {"utterances", Json::array({line})}});
+    std::filesystem::copy(kSpeech, file, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_TRUE(*rediarize(state, file, {}));
+    const Json done = event("job:done");
+    std::string heard;
+    for (const Json& part : done["utterances"])
+        heard += (heard.empty() ? "" : " ") + part["text"].get<std::string>();
+    EXPECT_EQ(heard, text);
+    const Json now = *record_files::load_transcript(file);
+    EXPECT_EQ(now["model"], "earlier");
+    EXPECT_EQ(now["lang"], "en");
+    EXPECT_TRUE(base::json_bool(now, "corrected")) << "a new transcription asks";
+}
+
 TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
     static ManualClock clock;  // the queue's thread goes on
     state.clock = &clock;

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "config/config.h"
 #include "record_files/header.h"
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
@@ -290,11 +291,23 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     write(sound, "RIFF");
     write(copy, "текст");
     const std::string old_copy = old + "/Расшифровки/Созвон 1.md", old_key = old + "/Созвоны/Созвон 1.wav";
-    upsert({{"key", old_key}, {"file", old_key}, {"kind", "call"}, {"app_md", old_copy}, {"title", old}});
+    upsert({{"key", old_key},
+            {"file", old_key},
+            {"kind", "call"},
+            {"app_md", old_copy},
+            {"title", "/home/anna"}});
     upsert({{"key", "/home/anna/a.mp4"},
             {"file", "/home/anna/a.mp4"},
-            {"app_md", old + "/Расшифровки/a.md"},
+            {"saved_md", "/home/anna/a.md"},
             {"text", std::string(100'000, 'a')}});
+    write(home / "a.md", "текст");
+    write(home / "ролик.mp4", "");
+    write(data / "Созвоны/Созвон 1.exports.json", Json({"/home/anna/ролик.mp4"}).dump());
+    record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст");
+    const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
+    write(record_files::companion_path(edit, record_files::kProject), "{}");
+    write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
+    write(data / "watched.json", Json({{"folder", "/home/anna/Диктофон"}}).dump());
     record_files::claim_copy(old_copy, old_key, "другой текст");
     write(data / "data-folder.txt", "");  // the computer crashed
 
@@ -305,12 +318,23 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     record_files::follow_data_folder();  // at the next start
     const Json call = record_files::load_transcript(sound.native()).value();
     EXPECT_EQ(base::json_string(call, "file"), sound);
-    EXPECT_EQ(call["title"], old);
+    EXPECT_EQ(call["title"], "/home/anna");
     EXPECT_EQ(record_files::own_copy(call, "app_md"), copy);
     EXPECT_EQ(record_files::untouched_copy(call, "app_md"), "");  // the user has written into it
-    EXPECT_EQ(base::json_string(*record_files::load_transcript("/home/anna/a.mp4"), "app_md"),
-              data / "Расшифровки/a.md");
     EXPECT_FALSE(record_files::load_transcript(old_key));
+    // So has all else that lay in her home.
+    EXPECT_EQ(record_files::history_files(sound)["exports"], Json({"ролик.mp4"}));
+    const fs::path file = home / "a.mp4";
+    const Json record = record_files::load_transcript(file.native()).value_or(Json());
+    EXPECT_EQ(base::json_string(record, "file"), file);
+    EXPECT_EQ(record_files::own_copy(record, "saved_md"), home / "a.md");
+    EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), "");
+    EXPECT_EQ(record_files::notes_of(record_files::imported_anchor(file)).size(), 1u);
+    EXPECT_EQ(config::watch_settings(config::load()).folder, home / "Диктофон");
+    EXPECT_EQ(
+        base::json_string(record_files::read_json_or_none(data / "watched.json").value_or(Json()), "folder"),
+        home / "Диктофон")
+        << "all files there would be new";
 }
 
 TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {

@@ -364,12 +364,16 @@ test('an export proposes a sound name and reports the written file', () => withP
   async ({ page, named, toasts }) => {
     await page.waitForFunction(() => window.app.state.jobs.length === 1);
     const asked = await page.evaluate(async () => {
-      let options;
-      window.app.backend.dialog = { save: async (given) => { options = given; return '/home/u/Отчёт'; } };
-      await window.app.backend.exportTranscript(window.app.state.jobs[0], 'md');
+      const options = [];
+      window.app.backend.dialog = { save: async (given) => { options.push(given); return '/home/u/Отчёт'; } };
+      const [job] = window.app.state.jobs;
+      await window.app.backend.exportTranscript(job, 'md');
+      window.app.backend.dialog.save = async (given) => { options.push(given.defaultPath); };
+      await window.app.backend.exportTranscript({ ...job, link: 'https://youtu.be/a' }, 'md');
       return options;
     });
-    assert.deepEqual(asked, { defaultPath: '/m/Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] });
+    assert.deepEqual(asked, [{ defaultPath: '/m/Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] },
+      'Отчёт 2.0-итог.md'], 'the folder of a downloaded sound goes after a day');
     const [{ fmt, path, options }] = await named('export_transcript');
     assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
     assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);

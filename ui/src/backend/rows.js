@@ -419,8 +419,9 @@ export function exportStem(name) {
   return firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-').trim() || 'transcript';
 }
 
-/** Beside the user's own source; recordings and downloads lie in folders of the program. */
-export function exportFolder({ kind = 'file', file }) {
-  const isOwn = kind === 'file' && file?.startsWith('/') && !/\/korvel-\d+\/links\//.test(file);
+/** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears.
+ *  Earlier versions had those in the temporary folder and didn't keep the link. */
+export function exportFolder({ kind = 'file', file, link }) {
+  const isOwn = kind === 'file' && !link && file?.startsWith('/') && !/\/korvel-\d+\/links\//.test(file);
   return isOwn ? file.slice(0, file.lastIndexOf('/') + 1) : '';
 }
