@@ -164,6 +164,10 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
   await page.locator('.hrow .nm:visible').press('Enter');
   await press('Удалить спикера: Мария Константинопольская-Белых');
   await focused('К реплике: Александр Ветров');
+  await press('Больше голосов');
+  await page.waitForFunction(() => fake.named('say').at(-1).text === '1');
+  await press('Меньше голосов');  // there are no fewer then
+  await focused('Сколько голосов: Авто');
   assert.deepEqual(problems, []);
 });
 
