@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <set>
 
 #include "base/files.h"
 #include "desktop_session.h"
@@ -507,6 +508,23 @@ TEST_F(Windows, FollowTheScaleOfTheDesktop) {
         gdk_x11_display_set_window_scale(gdk_display_get_default(), scale);
         EXPECT_EQ(desktop_scale(), scale);
     }
+}
+
+// It asks for the words only when it gets round to them.
+TEST_F(Windows, AScreenReaderIsToldEachOfSeveralNews) {
+    static std::set<AtkObject*> shown;
+    auto note = [](GSignalInvocationHint*, guint, const GValue* values, gpointer) -> gboolean {
+        shown.insert(ATK_OBJECT(g_value_get_object(values)));
+        return TRUE;
+    };
+    const guint signal = g_signal_lookup("state-change", ATK_TYPE_OBJECT);
+    const gulong hook = g_signal_add_emission_hook(signal, 0, note, nullptr, nullptr);
+    say("Вебхук не удался");
+    say("Готово");
+    g_signal_remove_emission_hook(signal, hook);
+    std::vector<std::string> told;
+    for (AtkObject* notification : shown) told.emplace_back(atk_object_get_name(notification));
+    EXPECT_THAT(told, testing::UnorderedElementsAre("Вебхук не удался", "Готово"));
 }
 
 }  // namespace

@@ -345,6 +345,9 @@ test('the start reads settings, queue and an early close; a failure says so', as
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
+    // A screen reader is silent about a stop of the Tab key that only has content.
+    const notes = page.getByRole('region', { name: 'Изменения по версиям' });
+    assert.match(await notes.evaluate((region) => document.getElementById(region.getAttribute('aria-describedby')).textContent), /v\d/);
     // Of a reset that failed some may be done.
     await page.evaluate(() => {
       window.fake.replies.reset_config = { fails: 'связка ключей закрыта' };

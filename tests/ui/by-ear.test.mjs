@@ -87,20 +87,15 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     }
     return [boxes.size, starts.size];
   }), [1, 5]);
-  // It reads the new name of a button only if that seems to be another one; a new icon alone renames nothing.
-  assert.deepEqual(await page.evaluate(async () => {
-    const button = document.querySelector('.rail button');
-    let times = 0;
-    new MutationObserver(() => { times += 1; }).observe(button, { attributeFilter: ['role'] });
-    const renewed = async (change) => {
-      const before = times;
-      change();
-      await new Promise(requestAnimationFrame);
-      return times > before;
-    };
-    return [await renewed(() => button.append(document.createElement('svg'))), await renewed(() => { button.ariaLabel = 'Домой'; }),
-      button.getAttribute('role'), await renewed(() => { button.focus(); button.ariaLabel = 'Начало'; }), await renewed(() => button.blur())];
-  }), [false, true, null, false, true]);
+  // It reads the new name of a button, and listens to a text field that one comes back to, only if that seems to be another one.
+  assert.deepEqual(await page.evaluate(() => ['.rail button', '[role="tab"][tabindex="0"]', 'input[placeholder="Поиск"]'].map((selector) => {
+    const control = document.querySelector(selector);
+    const changes = new MutationObserver(() => {});
+    changes.observe(control, { attributeFilter: ['role'] });
+    control.blur();
+    control.focus();
+    return [changes.takeRecords().length > 0, control.getAttribute('role')];
+  })), [[true, null], [true, 'tab'], [true, null]]);
 
   await show('speakers');
   assert.deepEqual(await page.getByRole('slider').evaluateAll((sliders) => sliders.map((slider) => slider.ariaValueText)), ['70%', '75%']);
@@ -171,6 +166,10 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
   await page.getByText('Без спикера останется').waitFor();
   await press('Удалить');
   await focused('К реплике: Александр Ветров');
+  await press('Больше голосов');
+  await page.waitForFunction(() => fake.named('say').at(-1).text === '1');
+  await press('Меньше голосов');  // there are no fewer then
+  await focused('Сколько голосов: Авто');
   assert.deepEqual(problems, []);
 });
 

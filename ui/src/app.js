@@ -30,7 +30,7 @@ import { readNewsOut } from './live-regions.js';
 import { setTimecodeHandler } from './md.js';
 import { addMethods } from './methods.js';
 import { Player } from './player.js';
-import { renewRenamedButtons } from './renamed-buttons.js';
+import { renewFocusedControls } from './renewed-controls.js';
 import { renderAiSetup } from './screens/ai-setup.js';
 import { renderHistory } from './screens/history.js';
 import { renderHome } from './screens/home.js';
@@ -133,7 +133,7 @@ class App extends Component {
     readNewsOut();
     keepKeysInOrder();
     copyAsText();
-    renewRenamedButtons();
+    renewFocusedControls();
     tellFocusOfWindow();
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();

@@ -4,7 +4,7 @@ import { classes } from './ds.js';
 import { List } from './list.js';
 import { microphoneRows } from './microphones.js';
 import { invoke, invokeQuietly, listen } from './native.js';
-import { renewRenamedButtons } from './renamed-buttons.js';
+import { renewFocusedControls } from './renewed-controls.js';
 import { $, levelShower } from './small-window.js';
 import { html, render } from './util.js';
 
@@ -168,6 +168,6 @@ window.addEventListener('blur', () => showList(null));
 window.addEventListener('contextmenu', (event) => event.preventDefault());
 new ResizeObserver(placeList).observe($('list'));
 
-renewRenamedButtons();
+renewFocusedControls();
 draw();
 listen({ 'capture:open': load, 'capture:mic_level': ({ level }) => showLevel(level) }).then(load);

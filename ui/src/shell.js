@@ -188,9 +188,10 @@ export function renderPatchnotes(app, v) {
     ? html`<div class="row" style="gap:16px">${tab('Что нового', v.isNewsTab, app.selectNewsTab)}${
       tab('Планы', !v.isNewsTab, app.selectPlansTab)}</div>`
     : html`<h2 class="mtitle">Что нового</h2>`}${closeButton(app.togglePatchnotes)}</div>
-  <div class="mbody" tabindex="0">${v.isNewsTab ? v.patchnotes.map((entry) => html`<article class="release" key=${entry.version}>
+  <div class="mbody" tabindex="0" role="region" aria-label="Изменения по версиям" aria-describedby="news">${v.isNewsTab
+    ? html`<div id="news" style="display:contents">${v.patchnotes.map((entry) => html`<article class="release" key=${entry.version}>
     <div class="row" style="gap:10px;align-items:baseline"><b>${entry.version}</b><span>${entry.date}</span></div>
-    <p>${nbsp(entry.text)}</p>${entry.showDivider && divider()}</article>`)
+    <p>${nbsp(entry.text)}</p>${entry.showDivider && divider()}</article>`)}</div>`
     : v.plans.map((plan) => html`<div class="plan" key=${plan.key}><span class="grow">${nbsp(plan.text)}</span>
       <button type="button" class=${`chip ${plan.voted ? 'on' : ''}`} aria-label="Голосовать за план" aria-pressed=${plan.voted}
         onClick=${plan.onVote}>${Icon('i-chevup', 12, 2.4)}${plan.votes}</button></div>`)}</div>`);

@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <map>
@@ -374,9 +375,13 @@ void set_input_shape(const std::string& label, const std::vector<Rect>& parts) {
     cairo_region_destroy(shape);
 }
 
-// Screen readers speak of a notification when it shows, and this one is there only for that.
+// Screen readers speak of a notification when it shows, and these are there only for that. A reader asks for
+// the words a moment later, when others may have come: each text has a notification of its own.
 void say(const std::string& text) {
-    static AtkObject* notification = gtk_widget_get_accessible(gtk_label_new(nullptr));
+    static std::array<AtkObject*, 20> notifications{};
+    static size_t count = 0;
+    AtkObject*& notification = notifications[count++ % notifications.size()];
+    if (!notification) notification = gtk_widget_get_accessible(gtk_label_new(nullptr));
     atk_object_set_role(notification, ATK_ROLE_NOTIFICATION);
     atk_object_set_name(notification, text.c_str());
     atk_object_notify_state_change(notification, ATK_STATE_SHOWING, TRUE);

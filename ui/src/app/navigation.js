@@ -3,11 +3,11 @@ import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
-const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden]'))
+const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
   && !document.querySelector('.popup');
 
-/** The lines of lists: records, known voices, speakers of a record. */
-const ROWS = '.hrow, .person, .spk';
+/** The lines of lists: records, known voices, speakers of a record; and a number between its buttons, which rest at its ends. */
+const ROWS = '.hrow, .person, .spk, .stepper';
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _renamedTo: null };
 

@@ -188,8 +188,9 @@ export const speakers = {
   stepNumSpeakers(step) {
     return (e) => {
       this.stop(e);
-      const now = this.activeJob()?.numSpeakers || 0;
-      this.setNumSpeakers(Math.max(0, now + step));
+      const wanted = clamp((this.activeJob()?.numSpeakers || 0) + step, 0, MAX_SPEAKERS);
+      this.setNumSpeakers(wanted);
+      this.say(wanted ? String(wanted) : 'Авто');  // stands beside the button that was pressed
     };
   },
 

@@ -34,6 +34,8 @@ const stepRow = (app, step, writes) => html`<div class=${step.running ? 'tstep a
   stepMark(step.running, writes)}<span class="grow">${
   step.label}</span><span class="tm" ref=${step.running ? app.aiStepClockRef : undefined}>${step.time}</span></div>`;
 
+const THOUGHTS = { class: 'thoughts', tabIndex: 0, role: 'region', 'aria-label': 'Рассуждения модели' };
+
 /** The elements behind `thinkRef`, the clocks and the answer stay empty: the page writes into them directly. */
 function thinking(app, run) {
   return html`<div class="think"><button type="button" class="hd" aria-expanded=${run.open} onClick=${app.toggleAiThought}>${
@@ -42,7 +44,7 @@ function thinking(app, run) {
     ${run.open && html`${run.request && html`<p class="tiny muted asked">${run.request}</p>`}
       ${run.plan && html`<p class="tiny muted asked">${nbsp(run.plan)}</p>`}
       ${run.steps.map((step) => stepRow(app, step, run.answers))}
-      ${run.thinks && html`<div class="thoughts" tabIndex="0" ref=${app.thinkRef}></div>`}`}
+      ${run.thinks && html`<div ...${THOUGHTS} ref=${app.thinkRef}></div>`}`}
     ${run.pct !== null && html`${progressBar(run.pct, {
     role: 'progressbar', 'aria-label': 'Ход работы', 'aria-valuemin': 0, 'aria-valuemax': 100, 'aria-valuenow': run.pct,
   })}`}${run.note && html`<p class="tiny muted">${nbsp(run.note)}</p>`}</div>`;
@@ -54,7 +56,7 @@ const lastRun = (app, run) => run && html`<div class="lastrun"><button type="but
     onClick=${app.toggleAiLastRun}>${Icon('i-sparkle', 13)}${run.title}${Icon(run.open ? 'i-chevup' : 'i-chevd', 12, 2.4)}</button>
   ${run.open && html`<div class="think">${run.request && html`<p class="tiny muted">${run.request}</p>`}${
   run.plan && html`<p class="tiny muted">${nbsp(run.plan)}</p>`}${run.steps.map((step) => stepRow(app, step))}${
-  run.think && html`<div class="thoughts" tabIndex="0">${run.think}</div>`}</div>`}</div>`;
+  run.think && html`<div ...${THOUGHTS}>${run.think}</div>`}</div>`}</div>`;
 
 // ---- summary ---------------------------------------------------------------------------------
 
