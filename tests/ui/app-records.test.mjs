@@ -384,7 +384,8 @@ test('a record plays from the chosen word; the next one opens silent', () => wit
 test('folders are written when the field is left; a refused one is marked', () => withPage({}, async (page) => {
   const written = () => page.evaluate(() => fake.named('set_watch_folder').map((args) => args.folder));
   await page.evaluate(() => {
-    app.setState({ watchOn: true });
+    fake.replies.set_watch_enabled = { fails: 'папка для слежки не выбрана' };
+    app.toggleWatch();
     for (const value of ['/', '/home', '/home/u/Видео']) app.onWatchFolderChange({ type: 'input', target: { value } });
   });
   assert.deepEqual(await written(), []);
@@ -396,6 +397,8 @@ test('folders are written when the field is left; a refused one is marked', () =
   });
   await page.getByText('Такой папки нет').waitFor();
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
+  // Nobody had to hear that none was chosen yet.
+  assert.deepEqual(await page.evaluate(() => app.state.toasts.map(({ text }) => text)), ['Такой папки нет']);
 }));
 
 test('a microphone that is plugged in appears by itself, with its level', () => withPage(
