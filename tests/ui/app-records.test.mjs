@@ -401,6 +401,16 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.deepEqual(await page.evaluate(() => app.state.toasts.map(({ text }) => text)), ['Такой папки нет']);
 }));
 
+test('after a key that won\'t do there is the whole time again for another one', () => withPage({}, async (page) => {
+  await stopClock(page);
+  await page.evaluate(() => app.startHotkeyCapture('rec_stop')());
+  await page.clock.runFor(4000);
+  await page.keyboard.press('Z');
+  await page.clock.runFor(4000);
+  await page.keyboard.press('Pause');
+  assert.deepEqual(await page.evaluate(() => fake.named('set_hotkey')), [{ which: 'rec_stop', combo: 'Pause' }]);
+}));
+
 test('a microphone that is plugged in appears by itself, with its level', () => withPage(
   { mic_devices: { devices: [], picked: '' }, mic_monitor_start: { fails: 'микрофон не открылся' } },
   async (page) => {
