@@ -51,8 +51,8 @@ std::chrono::milliseconds Detector::check() {
     end_recording();
     forget_ended();
     for (ProgramCall* call : undecided()) decide(*call, settings);
+    publish();  // first: the pages ask for it when a recording stops
     stop_ended();
-    publish();
     listen_ahead(settings);
     const bool may_call = std::ranges::any_of(
         seen_, [](const ProgramCall& call) { return call.selected && call.uses_microphone(); });

@@ -89,8 +89,12 @@ TEST_F(Detection, ARuleRecordsTheCallAndNothingAfterIt) {
     run(60);
     EXPECT_EQ(recorded(), kZoom);
     use.programs.erase(kZoom);
+    bool went_on = false;  // for a page that asks when the recording stops
+    calls.listeners.push_back({.stopped = [&] { went_on |= calls.detected().has_value(); }});
     run(18);
     EXPECT_EQ(recorded(), "nothing");
+    EXPECT_FALSE(went_on);
+    calls.listeners.pop_back();
 }
 
 // Unplugged, or let go by a page that mutes itself.

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test, { after, before } from 'node:test';
-import { hardwareHint, lmStudioLine, localModelRows, ollamaLine } from '../../ui/src/vals-ai-setup.js';
+import { aiWhere, hardwareHint, lmStudioLine, localModelRows, ollamaLine } from '../../ui/src/vals-ai-setup.js';
 import { openPage } from './app-page.mjs';
 import { SETTINGS_REPLIES } from './settings-page.mjs';
 
@@ -25,6 +25,12 @@ test('the machine and the local servers are described as they are', () => {
   const items = [{ id: 'a', fits: true, download_label: '2,3 ГБ' }, { id: 'b', fits: true, installed: true }, { id: 'c', download_label: '9 ГБ' }];
   assert.deepEqual(localModelRows({ ai: AI, ollamaCatalog: { items, others: [{ id: 'own' }] } }).map(({ id, size, installed }) => [id, size, installed]),
     [['a', '2,3 ГБ', false], ['b', 'уже стоит', true], ['c', 'памяти впритык', false], ['own', undefined, true]]);
+});
+
+test('a service that answers already is shown as the choice, not what would suit the machine', () => {
+  const where = (ai, chosen) => aiWhere({ ai: { ...AI, ...ai }, onbHw: { local_ok: true } }, chosen);
+  const cloud = { provider: 'polza', model: 'a/b', keys: [{ provider: 'polza', present: true }] };
+  assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, keys: [] })], ['cloud', 'local', 'local']);
 });
 
 let tools;

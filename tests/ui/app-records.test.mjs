@@ -351,7 +351,8 @@ test('a record plays from the chosen word; the next one opens silent', () => wit
 test('folders are written when the field is left; a refused one is marked', () => withPage({}, async (page) => {
   const written = () => page.evaluate(() => fake.named('set_watch_folder').map((args) => args.folder));
   await page.evaluate(() => {
-    app.setState({ watchOn: true });
+    fake.replies.set_watch_enabled = { fails: 'папка для слежки не выбрана' };
+    app.toggleWatch();
     for (const value of ['/', '/home', '/home/u/Видео']) app.onWatchFolderChange({ type: 'input', target: { value } });
   });
   assert.deepEqual(await written(), []);
@@ -363,6 +364,18 @@ test('folders are written when the field is left; a refused one is marked', () =
   });
   await page.getByText('Такой папки нет').waitFor();
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
+  // Nobody had to hear that none was chosen yet.
+  assert.deepEqual(await page.evaluate(() => app.state.toasts.map(({ text }) => text)), ['Такой папки нет']);
+}));
+
+test('after a key that won\'t do there is the whole time again for another one', () => withPage({}, async (page) => {
+  await stopClock(page);
+  await page.evaluate(() => app.startHotkeyCapture('rec_stop')());
+  await page.clock.runFor(4000);
+  await page.keyboard.press('Z');
+  await page.clock.runFor(4000);
+  await page.keyboard.press('Pause');
+  assert.deepEqual(await page.evaluate(() => fake.named('set_hotkey')), [{ which: 'rec_stop', combo: 'Pause' }]);
 }));
 
 test('a microphone that is plugged in appears by itself, with its level', () => withPage(

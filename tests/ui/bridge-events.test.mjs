@@ -325,6 +325,15 @@ test('a recording that ended tells what was saved of it', () => withPage({}, asy
   assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
 }));
 
+test('a recording that stops tells nobody that its call goes on, unless it does', () => withPage({}, async ({ page, emit }) => {
+  await page.evaluate(() => app.goSettingsPage('calls'));
+  for (const [detected, text] of [[false, 'Созвон не обнаружен'], [true, 'Созвон идёт в Zoom — запись не ведётся']]) {
+    await page.evaluate((status) => { window.fake.replies.calls_status = status; }, { detected });
+    await emit(['call:detected', { app: 'Zoom' }], ['call:started', { app: 'Zoom' }], ['call:stopping', {}]);
+    await page.getByText(text).waitFor();
+  }
+}));
+
 test('late and foreign events change nothing', () => withPage({}, async ({ page, emit, state }) => {
   await page.evaluate(() => { window.app.player.converted.copyOf = '/m/now.mkv'; window.app._aiGen = 5; });
   const seen = async () => [await page.evaluate(() => window.app.player.state), await state('aiRunning', 'chatMicOn', 'jobs')];

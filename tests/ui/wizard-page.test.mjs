@@ -83,6 +83,8 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await page.waitForSelector('.wiz', { state: 'detached' });
   assert.equal((await calls('onboarding_finish')).length, 1);
   await page.getByPlaceholder('Вставьте ссылку на видео или аудио').click();
+  await page.evaluate(() => app.restartOnboarding());
+  await page.getByText('настроенное останется как есть').waitFor();
   assert.deepEqual(problems, []);
 });
 

@@ -1,8 +1,11 @@
 // Values for connecting a language model: the dialog over a record and the wizard's step show the same.
-import { aiReady, keyOf, presetOf } from './language-models.js';
+import { aiReady, keyOf, presetOf, providerOf, runsHere } from './language-models.js';
 
-/** Where to compute: the user's choice, else what suits the machine. */
-export const aiWhere = ({ onbHw }, chosen) => chosen || (onbHw?.local_ok ? 'local' : 'cloud');
+/** Where to compute: the user's choice, else where it is done already, else what suits the machine. */
+export function aiWhere({ ai, onbHw }, chosen) {
+  const here = aiReady({ ai }) ? runsHere(ai, providerOf(ai)) : onbHw?.local_ok;
+  return chosen || (here ? 'local' : 'cloud');
+}
 
 const list = (...parts) => parts.filter(Boolean).join(', ');
 

@@ -64,7 +64,8 @@ std::string media_links_rules() {
 void link_media(const fs::path& name, const fs::path& target) {
     const fs::path& folder = media_links_folder();
     // The system clears old temporary folders, also under a program that runs for weeks.
-    if (base::user_temp_dir() != folder.parent_path() || !base::make_private_folder(folder)) return;
+    auto parent = base::user_temp_dir();
+    if (!parent || *parent != folder.parent_path() || !base::make_private_folder(folder)) return;
     std::error_code error;
     fs::path fresh = folder / base::unique_temp_name();
     fs::create_symlink(target, fresh, error);

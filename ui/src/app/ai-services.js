@@ -1,7 +1,7 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
 import { errorText } from '../format.js';
-import { keyOf, presetOf, providerOf } from '../language-models.js';
+import { keyOf, providerOf, runsHere } from '../language-models.js';
 
 /** A draft on the way to a setting that is written when the user leaves the field. */
 const draftInput = (field) => function input(e) { this.setState({ [field]: e.target.value }); };
@@ -275,8 +275,7 @@ export const aiServices = {
   useCloudAi() {
     const { ai } = this.state;
     const provider = ai?.provider;
-    const isLocal = provider === 'ollama' || presetOf(ai, provider)?.local;
-    if (!provider || isLocal) this.setAiProvider(this.state.aiLastCloud || 'polza');
+    if (!provider || runsHere(ai, provider)) this.setAiProvider(this.state.aiLastCloud || 'polza');
     else this.setState({ aiCloudProvider: provider });
   },
 

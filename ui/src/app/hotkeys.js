@@ -38,7 +38,6 @@ export const hotkeys = {
   startHotkeyCapture(action) {
     return (e) => {
       this.stop(e);
-      clearTimeout(this._captureTimer);
       this._modifiersDown = new Set();
       this.setState({ dictationCapture: action });
       this.say('Нажмите комбинацию');
@@ -46,12 +45,18 @@ export const hotkeys = {
       window.addEventListener('keydown', this.onHotkeyCapture, true);
       window.addEventListener('keyup', this.onHotkeyCapture, true);
       window.addEventListener('pointerdown', this.cancelHotkeyCapture, true);  // the next keys are meant for something else
-      this._captureTimer = setTimeout(() => {
-        if (!this.state.dictationCapture) return;
-        this.cancelHotkeyCapture();
-        this.addInfo(`Комбинация не поймана. ${TEXTS.taken} — выберите другое.`);
-      }, CAPTURE_MS);
+      this.awaitHotkey();
     };
+  },
+
+  /** Each key gives the whole time again: who is told why it won't do has to read that first. */
+  awaitHotkey() {
+    clearTimeout(this._captureTimer);
+    this._captureTimer = setTimeout(() => {
+      if (!this.state.dictationCapture) return;
+      this.cancelHotkeyCapture();
+      this.addInfo(`Комбинация не поймана. ${TEXTS.taken} — выберите другое.`);
+    }, CAPTURE_MS);
   },
 
   onHotkeyCapture(e) {
@@ -64,6 +69,7 @@ export const hotkeys = {
       this.cancelHotkeyCapture();
       return;
     }
+    this.awaitHotkey();
     if (isModifierCode(e.code)) return;
     const name = codeToName(e.code);
     if (!name) {

@@ -175,6 +175,7 @@ export const wizard = {
     this.setState((state) => ({
       ...CLOSED_POPS,
       onboardingOpen: true,
+      onboarding: { ...state.onboarding, returning: true },
       onbStep: 'features',
       onbFeatures: { dict: !!state.dictationOn, calls: !!state.callsOn, ai: !!state.ai?.enabled },
       onbMicHeard: false, onbMicError: '', onbAiWhere: '', aiCloudProvider: '', onbBenchStarted: false,

@@ -139,6 +139,8 @@ const recordEvents = {
   'call:stopping'() {
     // Its row goes on showing the length until the record is complete.
     this.app.setState({ callsRecording: false, callsPaused: false, callsVideo: false });
+    // The call may be over, or go on without a recording.
+    this.quietly('calls_status', {}, ({ detected }) => ({ callsDetected: !!detected }));
   },
   'call:finished'() {
     this.loadCalls(); // the next recording may have begun meanwhile

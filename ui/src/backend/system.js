@@ -39,7 +39,11 @@ export const systemMethods = {
     });
   },
   setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }); },
-  setWatchEnabled(enabled) { return this.loudly('set_watch_enabled', { enabled }); },
+  setWatchEnabled(enabled) {
+    // That no folder is chosen yet is no failure: the field that asks for it has just appeared.
+    const isFirstStep = enabled && !this.app.state.watchFolder;
+    return this[isFirstStep ? 'quietly' : 'loudly']('set_watch_enabled', { enabled });
+  },
   setCompression(on, height) { return this.loudly('set_compression', { value: on, height: height || null }); },
   resetConfig() {
     const reload = () => this.loadInitial({ afterReset: true });

@@ -56,6 +56,7 @@ export function generalPage(app) {
         note('Шаблон: {date} дата, {time} время, {name} имя исходника.', { under: true })),
       switchRow({
         title: 'Перемещать исходник в корзину после обработки',
+        text: 'Когда видео сжато и копия получилась меньше. Расшифрованный файл остаётся на месте.',
         on: deleteSourceAfterSuccess, onClick: app.toggleDeleteSource,
       }),
     )),
