@@ -66,17 +66,16 @@ bool looks_unchanged(const base::Json& record, const base::FileStamp& now) {
 enum class Content { same, grown, other };
 
 // How many bytes of the file are those that were read; nothing when it begins otherwise now.
-std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path& file,
-                                        const base::FileStamp& now) {
+std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path& file) {
     const std::string stamp = base::json_string(source, "source_stamp");
     const auto size = base::parse_int<uint64_t>(std::string_view(stamp).substr(0, stamp.find(':')));
     const std::string digest = base::json_string(source, "source_digest");
-    if (digest.empty() || !size || *size > now.size || digest_of(file, *size) != digest) return std::nullopt;
+    if (digest.empty() || !size || digest_of(file, *size) != digest) return std::nullopt;
     return *size;
 }
 
 Content content_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
-    const auto known = known_beginning(record, file, now);
+    const auto known = known_beginning(record, file);
     if (known == now.size || has_same_sound(record, file)) return Content::same;
     return known ? Content::grown : Content::other;
 }
@@ -158,9 +157,7 @@ base::Json source_members(const fs::path& file, const base::FileStamp& source) {
 }
 
 void check_source(base::Json& source, const fs::path& file) {
-    const auto now = base::file_stamp(file);
-    if (now && is_made_from(source, *now) != true && !known_beginning(source, file, *now))
-        source["source_digest"] = "";
+    if (base::is_regular_file(file) && !known_beginning(source, file)) source["source_digest"] = "";
 }
 
 std::string levels_of(const std::vector<float>& samples) {

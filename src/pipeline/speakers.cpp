@@ -138,8 +138,7 @@ std::vector<std::optional<std::string>> saved_names(AppState& state, const base:
     {
         std::lock_guard lock(state.voices.mutex);
         for (size_t k = 0; k < centroids.size(); ++k)
-            if (!centroids[k].empty())
-                known[k] = diar::match_saved_voice(state.voices.base().db, centroids[k], threshold);
+            known[k] = diar::match_saved_voice(state.voices.base().db, centroids[k], threshold);
     }
     for (size_t k = 0; k < centroids.size(); ++k) {
         const auto is_nearer = [&](const auto& other) {

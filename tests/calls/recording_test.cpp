@@ -448,11 +448,13 @@ TEST_F(Recordings, RecoveryRebuildsAStubAndLeavesTheRunningOneAlone) {
 class Films : public Recordings {
 protected:
     struct Picture : calls::VideoSide {
-        explicit Picture(const calls::Recording& recording) : file(recording.video_path) {}
+        Picture(const calls::Recording& recording, Films& all) : file(recording.video_path), scene(all) {}
         bool wants_stop() override { return false; }
         std::optional<std::chrono::milliseconds> end(audio_in::Instant) override { return 1h; }
         void discard() override { ADD_FAILURE(); }
         Assembled assemble() override {
+            scene.recogniser_free.wait_for(2min);   // that is slow, too
+            scene.calls.assemble_waiting_videos();  // as when the user chooses another folder
             if (!base::is_folder(file.parent_path()))
                 return {
                     .members = {{"video_pending", true}, {"video_planned", file}, {"video_error", "away"}},
@@ -461,12 +463,13 @@ protected:
             return {.members = {{"video", file}}};
         }
         fs::path file;
+        Films& scene;
     };
-    calls::VideoOptions filmed_window() const {
+    calls::VideoOptions filmed_window() {
         return {.target = {calls::CaptureTarget::window, 7},
                 .folder = home,
                 .mic = false,
-                .start = [](auto& own) { return std::make_unique<Picture>(own); }};
+                .start = [this](auto& own) { return std::make_unique<Picture>(own, *this); }};
     }
 };
 
@@ -479,11 +482,14 @@ TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
         calls.stop();
         if (has_begun) start();
         recogniser_free.set();
-        ASSERT_TRUE(eventually([&] { return record(key).contains("video") && !calls.is_saving(); }));
-        EXPECT_EQ(calls.take_editor_request(), std::nullopt) << has_begun;
+        ASSERT_TRUE(eventually([&] {
+            const Json saved = record(key);
+            return fs::exists(saved.value("video", "")) && !base::json_bool(saved, "video_pending");
+        }));
     }
     hear(4, 0.2f);
     finish();
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }
 
 TEST_F(Films, TheEditorTakesTheKeyboardFromNoDictation) {
@@ -533,8 +539,31 @@ TEST_F(Films, AVideoWhoseStickWasPulledOutIsAssembledWhenThatIsBack) {
     EXPECT_TRUE(eventually([&] { return record(lost.key()).contains("video"); }));
 }
 
+TEST_F(Films, AVideoThatItsRecordingHasFinishedMeanwhileIsNotAssembledAgain) {
+    const std::string files[] = {home / "a.wav", home / "b.wav"};
+    for (const std::string& file : files)
+        ASSERT_TRUE(
+            record_files::upsert_history_entry({{"key", file}, {"file", file}, {"video_pending", true}}));
+    write(home / "video.mp4", "video");
+    const Json members = {{"video", home / "video.mp4"}, {"video_one_file", true}};
+    int assembled = 0;
+    calls.hooks.recover_pending_video = [&](const Json& record) {
+        ++assembled;
+        calls::finish_video_in_history(calls, files[record["file"] == files[0]], members);
+        return members;
+    };
+    calls.recover_recordings();
+    EXPECT_EQ(assembled, 1);
+    EXPECT_THAT(sent("video:one_file_ready"), SizeIs(2));
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt) << "that is for videos with tracks";
+}
+
 TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {
     broken_source = Source::application;
+    calls.hooks.recover_pending_video = [](const Json&) {
+        ADD_FAILURE() << "it is being assembled already";
+        return Json();
+    };
     std::string key = start({"Окно"}, false, filmed_window());
     ASSERT_TRUE(eventually([&] { return !sent("call:warning").empty(); }));
     EXPECT_EQ(calls::settings_reply(calls)["note"]["kind"], "audio_fallback");

@@ -180,6 +180,8 @@ test('what was dropped goes on at the next start, whether the program was killed
   await app.ended();
   app = await start(t, { home: app.home });
   await isTold();  // until the user decides
+  await app.call('enqueue_paths', { paths: [second] });
+  await until(() => begun(second) === 1, 'a new beginning');
   await app.call('cancel_job', { file: second });
   await until(() => app.read('queue.json') === '[]', 'the list without it');
 });

@@ -8,6 +8,7 @@
 #include "base/channel.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/recordings.h"
+#include "pipeline/speakers.h"
 #include "store/store.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
@@ -326,6 +327,38 @@ TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnEarlierModel) {
     EXPECT_TRUE(base::json_bool(now, "corrected")) << "a new transcription asks";
 }
 
+TEST(KeptNames, GoToWhoSaysMostOfTheirWordsUnlessASavedVoiceNamesHim) {
+    using Names = std::vector<std::string>;
+    // Who speaks, second by second.
+    auto lines = [](const std::string& speakers) {
+        Lines made;
+        for (const char speaker : speakers) {
+            const auto at = static_cast<float>(made.size());
+            made.push_back({at, at + 1, "Да", static_cast<uint32_t>(speaker - '0')});
+        }
+        return made;
+    };
+    struct Case {
+        std::string before;
+        Names known;
+        std::string now;
+        Names names, expected;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"0001", {"Анна", "Спикер 7"}, "1100", {"Спикер 1", "Спикер 2"}, {"Спикер 1", "Анна"}},
+             {"0001", {"Спикер 7", "Спикер 8"}, "0001", {"Спикер 1", "Спикер 2"}, {"Спикер 1", "Спикер 2"}},
+             {"0111", {"Борис", "Анна"}, "0000", {"Спикер 1"}, {"Анна"}},
+             {"0", {"Анна"}, "0", {"Вера"}, {"Вера"}},
+             {"00", {"Анна"}, "00", {"Спикер 1", "Анна"}, {"Спикер 1", "Анна"}},
+         }) {
+        Names names = c.names;
+        const Json record = {{"names", c.known},
+                             {"utterances", record_files::utterances_json(lines(c.before))}};
+        EXPECT_EQ(keep_names(record, lines(c.now), names), c.expected != c.names);
+        EXPECT_EQ(names, c.expected);
+    }
+}
+
 TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
     static ManualClock clock;  // the queue's thread goes on
     state.clock = &clock;
@@ -431,17 +464,22 @@ TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
 
 TEST_F(VoicesTest, AFileThatIsWrittenOverBeforeItIsHeardIsNotKnownByWhatItHeldBefore) {
     write(data / "config.json", R"({"switches": {"diarization": false}})");
-    const std::string file = home / "a.wav", copy = home / "copy.wav";
-    std::filesystem::copy(kSpeech, file);
+    const std::string copy = home / "copy.wav";
     std::filesystem::copy(kSpeech, copy);
-    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
-        if (payload.value("stage", "") == "audio" && payload["pct"] == 0)
-            std::filesystem::resize_file(file, std::filesystem::file_size(copy) / 2);
-        events->send({name, payload});
-    });
-    ASSERT_TRUE(enqueue_paths(own, {file}));
-    ASSERT_NE(event("job:done"), Json());
-    EXPECT_FALSE(*find_own_record(own, copy)) << "the record has another text";
+    const auto size = std::filesystem::file_size(copy);
+    for (const bool grows : {false, true}) {
+        const std::string file = home / (grows ? "b.wav" : "a.wav");
+        std::filesystem::copy(kSpeech, file);
+        AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+            if (payload.value("stage", "") == "audio" && payload["pct"] == 0)
+                std::filesystem::resize_file(file, grows ? size + 2 : size / 2);
+            events->send({name, payload});
+        });
+        ASSERT_TRUE(enqueue_paths(own, {file}));
+        ASSERT_NE(event("job:done"), Json());
+        std::filesystem::remove(file);
+        EXPECT_EQ(*find_own_record(own, copy), grows) << "the record has another text";
+    }
 }
 
 TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {

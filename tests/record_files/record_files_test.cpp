@@ -119,6 +119,7 @@ TEST_F(Records, TheirIdLeadsToThemWhateverTheirPath) {
     write(edit_of("/REC.wav"), edit("/REC.wav"));
     const auto apart = record_files::set_apart(*record_files::load_transcript("/REC.wav"));
     ASSERT_TRUE(*apart);
+    EXPECT_EQ((**apart)["record_id"], id);
     const std::string key = base::json_string(**apart, "key");
     EXPECT_EQ(read(edit_of(key)), edit(key));
     EXPECT_FALSE(fs::exists(edit_of("/REC.wav"))) << "the next recording would get it";

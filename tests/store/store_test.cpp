@@ -136,16 +136,28 @@ TEST_F(Store, EditsChangeOneRecordInPlace) {
     EXPECT_TRUE(stored("old")["corrected"]);
 }
 
-TEST_F(Store, AnotherNumberOfVoicesIsNoCorrection) {
-    record("a", {{"key", "/a"},
-                 {"created_at", 1},
-                 {"names", {"Анна"}},
-                 {"utterances", {{{"start", 0.1235}, {"end", 2}, {"text", "Да"}, {"speaker", 0}}}}});
-    ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
-    EXPECT_EQ(stored("a")["num_speakers"], 3);
-    EXPECT_FALSE(stored("a").contains("corrected"));
-    ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, "Да", 0}}, {"Анна"}, 3));
-    EXPECT_TRUE(stored("a")["corrected"]) << "a speaker's name may be there before the page saves it";
+TEST_F(Store, AnotherNumberOfVoicesAloneIsNoCorrection) {
+    struct Case {
+        const char* text;
+        const char* name;
+        int count;
+        bool is_correction;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"Да", "Анна", 3, false},
+             {"Нет", "Анна", 3, true},
+             {"Да", "Борис", 3, true},
+             {"Да", "Анна", 2, true},  // a speaker's name may be there before the page saves it
+         }) {
+        record("a", {{"key", "/a"},
+                     {"created_at", 1},
+                     {"num_speakers", 2},
+                     {"names", {"Анна"}},
+                     {"utterances", {{{"start", 0.1235}, {"end", 2}, {"text", "Да"}, {"speaker", 0}}}}});
+        ASSERT_TRUE(store::update_saved_transcript("/a", 1, {{0.1235f, 2, c.text, 0}}, {c.name}, c.count));
+        EXPECT_EQ(stored("a")["num_speakers"], c.count);
+        EXPECT_EQ(stored("a").contains("corrected"), c.is_correction) << c.text << c.name << c.count;
+    }
 }
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {

@@ -35,8 +35,12 @@ const near = (value, wanted, margin = 150) => assert.ok(Math.abs(value - wanted)
 
 test('keys split, cut and undo in any layout, and leave fields and sliders alone', async (t) => {
   const page = await openEditor(t);
+  const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
+  /** With what the last key leads to: the editor's timer was set before this one. */
+  const said = () => page.evaluate(() => new Promise((done) => { setTimeout(() => done(fake.named('say').map(({ text }) => text)), 300); }));
   await page.mouse.click(...await spot(page, '.tl-strip', 30000));
   await page.keyboard.press('Delete');
+  await told('Удалено');
   await untilFooter(page, 'Нечего выгружать');
   await page.click('text=Вернуть всё');
   assert.deepEqual(await member(page, 'cuts'), []);
@@ -47,7 +51,6 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.evaluate(() => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', bubbles: true })));
   await page.keyboard.press('s');
   assert.deepEqual(await member(page, 'splits'), [10967]);
-  const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
   await told('Разрезано: 0:10,9');
   // The tools are for the piece under the playhead.
   const piece = () => page.evaluate(() => ed.selected?.piece.from);
@@ -58,7 +61,15 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Control+z');
   assert.deepEqual(await member(page, 'splits'), []);
+  await told('Отменено');
   await page.keyboard.press('Control+y');
+  const before = await said();
+  await page.keyboard.press('s');
+  assert.deepEqual(await said(), before, 'it is cut there already');
+  await page.evaluate(() => {  // a key that is held
+    for (const key of ['ArrowLeft', 'ArrowRight']) document.body.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, bubbles: true }));
+  });
+  assert.equal((await said()).length, before.length + 1);
 
   const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.focus('[aria-label="Отступ"]');
@@ -102,6 +113,7 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   for (const playing of [true, false]) {
     await page.keyboard.press('Space');
     await page.waitForFunction((wanted) => ed.playback.playing === wanted, playing);
+    assert.equal(/^0:/.test((await said()).at(-1)), !playing, 'where it stands is told when it does');
   }
   await page.click('[role="tab"]:has-text("Эффекты")');
   await page.keyboard.press('Tab');
@@ -258,6 +270,8 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   await drag(page, await spot(page, '.tl-lane', 20000), await spot(page, '.tl-lane', 30000));
   assert.equal(await page.textContent('[role="menuitem"][aria-disabled]'), 'Камеранет камеры');
   await page.click('[role="menuitem"]:has-text("Размытие")');
+  await page.waitForFunction(() => /^Добавлено: 0:[12]/.test(fake.named('say').at(-1)?.text));
+  assert.match(await page.getAttribute('.tl-out button', 'aria-label'), /^Вернуть: вырезано 0:02/);
   await drag(page, await spot(page, '.tl-lane', 25000), await spot(page, '.tl-lane', 35000));
   const before = await member(page, 'lanes.blur.0');
   near(before.from, 30000);
