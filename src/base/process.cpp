@@ -285,12 +285,12 @@ struct Talk {
 
     bool goes_on() const { return output_open || errors_open; }
 
-    // Handles what is ready; false when nothing was for 100 ms.
-    bool turn() {
+    // Handles what is ready; false when nothing was for so long.
+    bool turn(int milliseconds) {
         pollfd watched[3] = {{output_open ? child.output_fd() : -1, POLLIN, 0},
                              {errors_open ? child.errors_fd() : -1, POLLIN, 0},
                              {child.input_fd(), POLLOUT, 0}};
-        int ready = ::poll(watched, 3, 100);
+        int ready = ::poll(watched, 3, milliseconds);
         if (ready <= 0) return ready < 0;
         if (watched[0].revents) take_output(read_some(child.output_fd(), output_open));
         if (watched[1].revents) take_errors(read_some(child.errors_fd(), errors_open));
@@ -337,8 +337,9 @@ Result<ProcessResult> run_process(ProcessOptions options, std::string_view input
     while (!status) {
         if (!talk.goes_on())
             status = process->wait_for(milliseconds(100));
-        else if (!talk.turn())  // a grandchild may keep the pipes open for ever
+        else if (!talk.turn(100))  // a grandchild may keep the pipes open for ever
             status = process->wait_for(milliseconds(0));
+        if (status && talk.goes_on()) talk.turn(0);  // its last words may have come after that look
         if (status) continue;
         if (limits.cancel && limits.cancel->is_set()) return fail_cancelled();
         if (talk.output.size() > limits.output)

@@ -1,5 +1,6 @@
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -67,7 +68,7 @@ private:
         if (is_copied || after / kLookEvery > before / kLookEvery)
             look_for_memory(is_copied ? before * sizeof(float) : 0);
         samples_.resize(after);
-        std::memcpy(samples_.data() + before, bytes.data(), bytes.size());
+        std::ranges::copy(bytes, reinterpret_cast<char*>(samples_.data() + before));
     }
 
     std::vector<float> samples_;

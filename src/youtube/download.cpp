@@ -134,11 +134,13 @@ private:
         (void)child->write(link_ + "\n");  // one that has ended already says why
         child->close_input();
         base::LineReader reader(child->output_fd(), 64 << 10), complaints(child->errors_fd(), 4 << 10);
+        auto take_waiting = [](base::LineReader& from, const auto& take) {
+            for (auto line = from.next({.time = 0ms}); line.kind == Line::text; line = from.next({.time = 0ms}))
+                take(line.text);
+        };
         std::string errors;
         auto take_errors = [&] {
-            for (auto line = complaints.next({.time = 0ms}); line.kind == Line::text;
-                 line = complaints.next({.time = 0ms}))
-                errors += line.text + "\n";
+            take_waiting(complaints, [&](const std::string& text) { errors += text + "\n"; });
             if (errors.size() > kMostErrors) errors.erase(0, errors.size() - kMostErrors);
         };
         std::optional<base::ExitStatus> status;
@@ -156,6 +158,8 @@ private:
             if (last == Line::end) status = child->wait_for(100ms);
             if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
         }
+        // Between the last look and its end it may have said more, such as where the file is.
+        take_waiting(reader, [&](const std::string& text) { lines_.take(text); });
         take_errors();
         return Ended{*status, base::repair_utf8(errors)};
     }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/stat.h>
 
@@ -124,6 +125,26 @@ TEST(Process, ReadsBothOutputsAndKeepsTheEnd) {
     EXPECT_EQ(result->status.text(), "exit status: 3");
     EXPECT_FALSE(run_process({.program = "no-such-program"}));
     EXPECT_TRUE(run_process({.program = "true"}, std::string(1 << 20, 'x'))) << "it doesn't listen";
+}
+
+namespace {
+std::atomic<bool> looks_late = false;
+}
+
+// The system's, in this program: on a busy machine, who has found nothing goes on later.
+extern "C" int poll(pollfd* watched, nfds_t count, int milliseconds) {
+    const timespec time{milliseconds / 1000, milliseconds % 1000 * 1'000'000};
+    const int ready = ::ppoll(watched, count, milliseconds < 0 ? nullptr : &time, nullptr);
+    if (ready == 0 && looks_late) sleep_ms(300);
+    return ready;
+}
+
+TEST(Process, HearsWhatIsSaidRightAfterALook) {
+    looks_late = true;
+    auto result = run_process({.program = "sh", .arguments = {"-c", "sleep 0.15; echo so"}});
+    looks_late = false;
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->output, "so\n");
 }
 
 TEST(Process, EndsOnCancelTimeAndFlood) {

@@ -75,9 +75,11 @@ protected:
     FileServer code_host;
     std::string libraries = "yt_dlp_ejs-0.9.0";  // that the downloader has
     std::vector<std::string> queued;
+    std::function<void()> while_told;  // runs while a page hears of 80 %
     youtube::LinkJobs jobs{
         {.emit =
              [this](std::string event, base::Json payload) {
+                 if (while_told && payload.value("pct", base::Json()) == 0.8) while_told();
                  std::lock_guard lock(mutex_);
                  payload.erase("key");
                  events_ += event + " " + base::json_text(payload) + "\n";
@@ -179,6 +181,18 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_EQ(read(queued[0]), wave());
     EXPECT_EQ(queued.size(), 1u);
     EXPECT_FALSE(jobs.fetch_sound((home / "other.m4a").string(), kLink));
+}
+
+TEST_F(LinksTest, TheDownloadersLastWordsCount) {
+    const auto go = home / "go";
+    while_told = [&] {
+        write(go, "");
+        while (base::running_children() > 0) base::sleep_ms(10);
+    };
+    downloader("printf 'KV 75 100 NA\\nKV 80 100 NA\\n'; until [ -e " + go.string() +
+               " ]; do sleep 0.02; done; cp $sound $folder/a.wav; echo $folder/a.wav");
+    ASSERT_TRUE(jobs.transcribe_url(kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
 }
 
 TEST_F(LinksTest, FailuresAreToldAndTidiedUp) {
