@@ -135,7 +135,8 @@ private:
         child->close_input();
         base::LineReader reader(child->output_fd(), 64 << 10), complaints(child->errors_fd(), 4 << 10);
         auto take_waiting = [](base::LineReader& from, const auto& take) {
-            for (auto line = from.next({.time = 0ms}); line.kind == Line::text; line = from.next({.time = 0ms}))
+            for (auto line = from.next({.time = 0ms}); line.kind == Line::text;
+                 line = from.next({.time = 0ms}))
                 take(line.text);
         };
         std::string errors;
