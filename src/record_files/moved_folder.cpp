@@ -1,3 +1,4 @@
+#include <set>
 #include <unordered_map>
 
 #include "base/disk.h"
@@ -138,22 +139,24 @@ void follow_data_folder(const std::function<void(double)>& progress) {
 }
 
 std::vector<Json> take_in_copied_records() {
-    const std::string to = base::path_text(config::data_dir());
     std::vector<std::string> taken;
+    std::set<std::pair<std::string, std::string>> moves;
     const Entries records = known_records(HistoryLock());
     std::unordered_map<std::string_view, const Entry*> by_key;
     for (const Entry& entry : *records) {
-        const auto place = place_of_recording(entry);
-        bool written = true;
-        if (place && !base::is_regular_file(entry.key) &&
-            follow_record(HistoryLock(), records, entry, base::path_text(*place), to, written))
-            taken.push_back(entry.file);
+        if (const auto place = place_of_recording(entry); place && !base::is_regular_file(entry.key))
+            moves.insert(widest_move(*place, config::data_dir()));
         const Entry*& holder = by_key.emplace(entry.key, &entry).first->second;
         const Entry* other = &entry;
         if (other->source.empty() || holder->source.empty() || other->source == holder->source) continue;
         if (may_be_source(*other) && !may_be_source(*holder)) std::swap(holder, other);
         if (leave_path(*other)) taken.push_back(other->file);
     }
+    for (const auto& [from, to] : moves)
+        for (const Entry& entry : *records)
+            if (bool written = true; entry.key.starts_with(from + '/') &&
+                                     follow_record(HistoryLock(), records, entry, from, to, written))
+                taken.push_back(entry.file);
     if (!taken.empty()) base::log_info("история: из другой папки данных принято записей: {}", taken.size());
     std::vector<Json> newest;
     for (const std::string& id : taken)

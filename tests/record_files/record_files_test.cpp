@@ -342,6 +342,7 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
     const std::string old = "/home/anna/Library/Application Support/Korvel/Созвоны/Созвон 1.wav";
     write(data / "Созвоны/Созвон 1.wav", "RIFF");
     write(history / "1.json", Json({{"key", old}, {"file", old}, {"kind", "call"}}).dump());
+    write(history / "10.json", Json({{"key", "/home/anna/D.wav"}}).dump());
     write(home / "B.wav", "1234567");
     auto recording = [&](const char* name, int at, const char* file, const char* size, const char* digest) {
         write(
@@ -365,14 +366,15 @@ TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
     write(history / "7.json", Json({{"key", given}}).dump());
     recording("8.json", 9, "C.wav", "5:1", "a");
     recording("9.json", 8, "C.wav", "", "");
-    EXPECT_EQ(record_files::take_in_copied_records().size(), 3u);
+    EXPECT_EQ(record_files::take_in_copied_records().size(), 4u);
     EXPECT_FALSE(fs::exists(words)) << "they may be the other one's";
     EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
               data / "Созвоны/Созвон 1.wav");
     for (auto [name, file] : {std::pair{"2.json", "A.wav"},
                               {"3.json", "A (1970-01-01).wav"},
                               {"4.json", "B (1970-01-01).wav"},
-                              {"5.json", "B.wav"}})
+                              {"5.json", "B.wav"},
+                              {"10.json", "D.wav"}})
         EXPECT_EQ(base::json_string(*record_files::load_transcript(name), "key"), home / file);
     EXPECT_TRUE(record_files::take_in_copied_records().empty());
 
