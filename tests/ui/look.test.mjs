@@ -68,7 +68,7 @@ test('a text that is cut after some lines is seen to change: with hidden overflo
 test('a shorter text in a field is seen alone: without a height of its own the web view leaves the rest of the old one', async () => {
   const fields = await rulesLike(/[^{}]+ input \{[^}]*flex: 1;[^}]*\}/g);
   assert.ok(fields.length > 3);
-  assert.deepEqual(fields.filter((rule) => !/align-self: stretch;|height: \d/.test(rule)), []);
+  assert.deepEqual(fields.filter((rule) => !rule.includes('align-self: stretch;')), []);
 });
 
 test('at 200 % a click reaches the sections in the title bar, and what has the focus isn\'t faded out', async (t) => {
