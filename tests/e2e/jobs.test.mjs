@@ -248,6 +248,8 @@ test('what was dropped goes on at the next start, whether the program was killed
   await app.ended();
   app = await start(t, { home: app.home });
   await isTold();  // until the user decides
+  await app.call('enqueue_paths', { paths: [second] });
+  await until(() => begun(second) === 1, 'a new beginning');
   await app.call('cancel_job', { file: second });
   await until(() => app.read('queue.json') === '[]', 'the list without it');
 });
@@ -767,7 +769,7 @@ test('an old record whose speakers are told apart anew keeps their names and goe
   mkdirSync(vault);
   await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
   const [old, fresh] = [app.media('B.wav'), app.media('A.wav')];
-  writeOld(app, old);
+  writeOld(app, old, { corrected: true });
   for (const isWhole of [true, false]) {  // the second time the words are there
     assert.equal(await app.call('rediarize', { file: old, numSpeakers: null }), isWhole);
     assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2'], 'no saved voice knows her');
@@ -785,6 +787,8 @@ test('a new run keeps names that no saved voice knows, and one that hears no wor
   writeOld(app, talk);
   await app.call('regenerate', { file: talk });
   assert.deepEqual((await app.event('job:done')).payload.names, ['Анна', 'Спикер 2']);
+  await app.call('regenerate', { file: talk, replace: true });  // the question has told that corrections go
+  assert.deepEqual((await app.event('job:done')).payload.names, ['Спикер 1', 'Спикер 2']);
 
   const file = app.media('silence.wav');
   writeOld(app, file);
@@ -800,6 +804,9 @@ test('a call with one voice has nobody to tell apart, and keeps its text', async
   assert.equal(await app.call('rediarize', { file, numSpeakers: 2 }), true);
   assert.match((await app.event('job:error')).payload.message, /только один голос/);
   assert.equal((await app.record(file)).utterances[0].text, 'старое');
+  await app.call('cancel_job', { file });  // it would be tried once more
+  await app.call('regenerate', { file, replace: true });
+  assert.notEqual((await app.event('job:done')).payload.utterances[0].text, 'старое', 'a new text was asked for');
 });
 
 test('an old record keeps its speakers while the models that tell them apart are missing, and goes nowhere when they come', async (t) => {

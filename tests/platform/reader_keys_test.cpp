@@ -69,7 +69,7 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     platform::native::let_only_keys_wait_for_readers(60'000);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     GtkWidget *box = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0), *entry = gtk_entry_new(),
-              *other = gtk_entry_new();
+              *other = gtk_check_button_new();
     gtk_container_add(GTK_CONTAINER(window), box);
     gtk_container_add(GTK_CONTAINER(box), entry);
     gtk_container_add(GTK_CONTAINER(box), other);
@@ -89,7 +89,7 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     DesktopSession::act(fmt::format("mousemove {} {} click 1", x + place.x + 9, y + place.y + 9));
     for (size_t i = reader.asked.size(); i-- > 0;) reader.asked[i].answer(reader.asked[i].key == "b");
     EXPECT_TRUE(DesktopSession::wait([&] { return text() == "ac"; })) << text();
-    EXPECT_TRUE(DesktopSession::wait([&] { return gtk_widget_has_focus(other); }))
+    EXPECT_TRUE(DesktopSession::wait([&] { return gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(other)); }))
         << "the click came after them";
     gtk_widget_grab_focus(entry);
     gtk_editable_set_position(GTK_EDITABLE(entry), -1);

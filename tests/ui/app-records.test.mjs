@@ -184,6 +184,12 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
   });
   await page.getByRole('button', { name: 'Повторить' }).click();
   await page.waitForFunction(() => fake.named('rediarize').length === 2);
+  await page.evaluate(async () => {  // a new text after that
+    await app.redoActiveJob();
+    fake.emit('job:error', { key: '/m/b.mp4', message: 'файл занят' });
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('regenerate').length === 4);
 
   // The back end knows what waits for a model.
   await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'нет интернета', code: 'components' }));
@@ -334,7 +340,9 @@ test('questions wait for each other, and what is typed in an open one stays', ()
     await new Promise((done) => { setTimeout(done, 600); });
   }, names);
   await page.evaluate(() => app.renameHistoryJob(app.state.jobs[0].id));
-  await question.getByRole('textbox').fill('Планёрка');
+  await question.getByRole('textbox').fill('Планёр');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));  // another window was in front
+  await page.keyboard.type('ка');
   await held('b.wav', 'c.wav');
   assert.equal(await question.getByRole('textbox').inputValue(), 'Планёрка');
 
@@ -387,6 +395,8 @@ test('folders are written when the field is left; a refused one is marked', () =
     app.setState({ watchOn: true });
     for (const value of ['/', '/home', '/home/u/Видео']) app.onWatchFolderChange({ type: 'input', target: { value } });
   });
+  await page.getByRole('button').first().focus();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));  // only another window was in front
   assert.deepEqual(await written(), []);
   await page.evaluate(() => document.dispatchEvent(new Event('focusout')));
   assert.deepEqual(await written(), ['/home/u/Видео']);

@@ -85,8 +85,8 @@ test('the screen follows the user\'s own jobs only', () => {
   const watched = { id: '/m/a', queuedFrom: 'watch-catchup' };
   assert.deepEqual([
     follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
-    follows({ screen: 'history' }), follows({ screen: 'history', jobs: [{ id: '/m/a', histTs: 1 }] }),
-  ], [true, false, false, false, false, true, false]);
+    ...['history', 'home'].flatMap((screen) => [follows({ screen }), follows({ screen, jobs: [{ id: '/m/a', histTs: 1 }] })]),
+  ], [true, false, false, false, false, true, false, true, true]);
 
   // Of files that were added together, the next one opens only where the last one left nothing to read.
   const done = { id: '/m/first', status: 'done' };

@@ -7,7 +7,8 @@ import { openSettings } from './settings-page.mjs';
 
 test('the focus stays on a named screen, buttons name what they act on, rows of choices are one stop, and news are said', async (t) => {
   const items = ['Планёрка', 'Звонок'].map((title) => record({ title, key: `/m/${title}.wav`, file: `/m/${title}.wav` }));
-  const { page, show, problems, close } = await openSettings({ history_page: { items, total: 2, nextCursor: null } });
+  items.push(record({ key: '/m/1', file: '/m/1', kind: 'dictation', text: 'Да' }), record({ key: '/m/2', file: '/m/2', text_pending: true }));
+  const { page, show, problems, close } = await openSettings({ history_page: { items, total: 4, nextCursor: null } });
   t.after(close);
   const press = (name, key = 'Enter') => page.getByRole('button', { name, exact: true }).press(key);
   const focused = (name) => page.waitForFunction((wanted) => document.activeElement.ariaLabel === wanted, name);
@@ -23,9 +24,9 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await press('Стоп');
   await records({ callsRecording: false });
   await focused('История');
-  const aside = () => page.getByRole('button', { name: 'Звонок', exact: true }).evaluate((name) => name.getAttribute('aria-describedby').split(' ')
-    .map((id) => document.getElementById(id)).every((one) => name.closest('.hrow').contains(one) && one.textContent));
-  assert.equal(await aside(), true, 'read out with the name: what kind of record, of when');
+  assert.deepEqual(await page.locator('.hrow:visible .nm').evaluateAll((names) => names.map((name) => name.getAttribute('aria-describedby').split(' ')
+    .map((id) => document.getElementById(id)).every((one) => name.closest('.hrow').contains(one) && one.textContent))),
+  items.map(() => true), 'read out with the name: what kind of record, of when');
   // Who comes back to the window is told where the keyboard is.
   await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
   assert.equal(await page.evaluate(() => new Promise((told) => {

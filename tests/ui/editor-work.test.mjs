@@ -35,8 +35,10 @@ const near = (value, wanted, margin = 150) => assert.ok(Math.abs(value - wanted)
 
 test('keys split, cut and undo in any layout, and leave fields and sliders alone', async (t) => {
   const page = await openEditor(t);
+  const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
   await page.mouse.click(...await spot(page, '.tl-strip', 30000));
   await page.keyboard.press('Delete');
+  await told('Удалено');
   await untilFooter(page, 'Нечего выгружать');
   await page.click('text=Вернуть всё');
   assert.deepEqual(await member(page, 'cuts'), []);
@@ -47,7 +49,6 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.evaluate(() => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', bubbles: true })));
   await page.keyboard.press('s');
   assert.deepEqual(await member(page, 'splits'), [10967]);
-  const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
   await told('Разрезано: 0:10,9');
   // The tools are for the piece under the playhead.
   const piece = () => page.evaluate(() => ed.selected?.piece.from);
@@ -58,6 +59,7 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Control+z');
   assert.deepEqual(await member(page, 'splits'), []);
+  await told('Отменено');
   await page.keyboard.press('Control+y');
 
   const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
@@ -103,6 +105,7 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
     await page.keyboard.press('Space');
     await page.waitForFunction((wanted) => ed.playback.playing === wanted, playing);
   }
+  await told('0:');  // where it stands now
   await page.click('[role="tab"]:has-text("Эффекты")');
   await page.keyboard.press('Tab');
   await page.focus('[role="tab"]:has-text("Кадр")');
@@ -258,6 +261,8 @@ test('the mouse trims, adds, moves and aims, and every drag is one undo step', a
   await drag(page, await spot(page, '.tl-lane', 20000), await spot(page, '.tl-lane', 30000));
   assert.equal(await page.textContent('[role="menuitem"][aria-disabled]'), 'Камеранет камеры');
   await page.click('[role="menuitem"]:has-text("Размытие")');
+  await page.waitForFunction(() => /^Добавлено: 0:[12]/.test(fake.named('say').at(-1)?.text));
+  assert.match(await page.getAttribute('.tl-out button', 'aria-label'), /^Вернуть: вырезано 0:02/);
   await drag(page, await spot(page, '.tl-lane', 25000), await spot(page, '.tl-lane', 35000));
   const before = await member(page, 'lanes.blur.0');
   near(before.from, 30000);

@@ -6,9 +6,9 @@ const NEWS = ['blur', 'focusout', 'focus', 'focusin'];
 const keepBack = (event) => event.stopImmediatePropagation();
 
 export function tellFocusOfWindow() {
-  window.addEventListener('focus', ({ target }) => {
+  window.addEventListener('focus', () => {
     const place = placeNow();
-    if (target !== window || place.element === document.body) return;
+    if (place.element === document.body) return;
     for (const name of NEWS) window.addEventListener(name, keepBack, true);
     place.element.blur();
     goTo(place);

@@ -27,11 +27,9 @@ export const transcript = {
 
   splitLineAt(id, index, caret, shownText) {
     const row = this.findJob(id);
-    const line = row?.transcript?.[index];
-    const lines = line && splitLines(row.transcript, index, caret, shownText, row.durationSec);
+    const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, shownText, row.durationSec);
     if (!lines) return;
-    const text = shownText ?? line.text;
-    this._splits.push({ id, index, caret, before: row.transcript.with(index, { ...line, text }), after: lines });
+    this._splits.push({ id, index, caret, before: row.transcript, after: lines });
     this.updateJob(id, (now) => ({
       ...now,
       transcript: lines,
@@ -44,13 +42,11 @@ export const transcript = {
 
   /** The last change of a record's text, when that was the cutting of a line. */
   lastSplit(id) {
-    const split = this._splits.findLast((one) => one.id === id);
-    return split && sameLines(this.findJob(id).transcript, split.after) ? split : null;
+    const { transcript: lines } = this.findJob(id);
+    return this._splits.findLast((one) => one.id === id && sameLines(lines, one.after));
   },
 
   undoSplit(split) {
-    this._splits = this._splits.filter((one) => one !== split);
-    this._splitGuard = null;
     this.updateJob(split.id, { transcript: split.before });
     this.persistJobHistory(split.id);
   },
