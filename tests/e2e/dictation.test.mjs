@@ -44,11 +44,15 @@ test('a held key brings the words into the field and the history, while a call i
 
 test('a click on the orb ends a latched dictation; with the focus gone its text is kept', async (t) => {
   const app = await startDictating(t, { mode: 'toggle', clipboard: false });
+  await app.call('rec_start_screen');
+  await app.event('call:video');
   const first = await openField(t, app);
   keyDown();
   keyUp();
   await phase(app, 'listening');
+  await app.call('rec_stop');
   await speak(t, VOICE);
+  assert.equal((await app.event('call:saved')).payload.in_editor, undefined, 'it would take the keyboard');
   const second = await openField(t, app);
   let nudge = 0;
   await until(() => {
@@ -60,7 +64,7 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
 
   const state = await outcome(app);
   assert.deepEqual([state.phase, state.note], ['failed', 'Не вставилось: фокус ушёл в другое окно']);
-  const { payload: record } = await app.event('history:added');
+  const { payload: record } = await app.event('history:added', ({ kind }) => kind === 'dictation');
   assert.match(record.text, WORDS);
   assert.equal(record.inserted, false);
   assert.deepEqual([first.text(), second.text(), xdotool('getactivewindow')], ['', '', second.window]);

@@ -62,6 +62,16 @@ test('a region starts on release, or is adjusted first; a stray click is dropped
   assert.deepEqual((await asked('rec_start_region'))[2], { x: -1088, y: 233, w: 64, h: 442 });
 });
 
+test('a screen reader is told how to pick a window', async (t) => {
+  const { page } = await open(t, 'pick.html', [1440, 900], { capture_pick_view: { kind: 'window', hint: 'Выберите окно' } });
+  await page.waitForSelector('text=Выберите окно');
+  const said = await page.evaluate(() => new Promise((done) => {
+    for (let i = 0; i < 2; i += 1) window.dispatchEvent(new Event('focus'));
+    setTimeout(() => done(fake.named('say').map(({ text }) => text)), 300);
+  }));
+  assert.deepEqual([said.length, /^Выберите окно\s.*Enter/.test(said[0])], [1, true]);
+});
+
 test('the panel: a refused switch jumps back, a chosen device is switched on, Escape closes the list first', async (t) => {
   const { page, asked, reply } = await open(t, 'capture.html', [588, 316], {
     capture_state: { system_audio: true, mic: false, camera: true, desktop_picks: true }, capture_set: { fails: 'нет' }, capture_pick: { hangs: true },

@@ -36,6 +36,8 @@ const near = (value, wanted, margin = 150) => assert.ok(Math.abs(value - wanted)
 test('keys split, cut and undo in any layout, and leave fields and sliders alone', async (t) => {
   const page = await openEditor(t);
   const told = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.startsWith(wanted), text);
+  /** With what the last key leads to: the editor's timer was set before this one. */
+  const said = () => page.evaluate(() => new Promise((done) => { setTimeout(() => done(fake.named('say').map(({ text }) => text)), 300); }));
   await page.mouse.click(...await spot(page, '.tl-strip', 30000));
   await page.keyboard.press('Delete');
   await told('Удалено');
@@ -61,6 +63,13 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   assert.deepEqual(await member(page, 'splits'), []);
   await told('Отменено');
   await page.keyboard.press('Control+y');
+  const before = await said();
+  await page.keyboard.press('s');
+  assert.deepEqual(await said(), before, 'it is cut there already');
+  await page.evaluate(() => {  // a key that is held
+    for (const key of ['ArrowLeft', 'ArrowRight']) document.body.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, bubbles: true }));
+  });
+  assert.equal((await said()).length, before.length + 1);
 
   const pad = async () => [await member(page, 'frame.pad'), Math.round(await page.evaluate(() => ed.playback.time))];
   await page.focus('[aria-label="Отступ"]');
@@ -104,8 +113,8 @@ test('keys split, cut and undo in any layout, and leave fields and sliders alone
   for (const playing of [true, false]) {
     await page.keyboard.press('Space');
     await page.waitForFunction((wanted) => ed.playback.playing === wanted, playing);
+    assert.equal(/^0:/.test((await said()).at(-1)), !playing, 'where it stands is told when it does');
   }
-  await told('0:');  // where it stands now
   await page.click('[role="tab"]:has-text("Эффекты")');
   await page.keyboard.press('Tab');
   await page.focus('[role="tab"]:has-text("Кадр")');

@@ -69,7 +69,7 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   assert.deepEqual(await written(), texts);
   // Anywhere else Backspace is only that.
   for (const [keys, gone] of [
-    [['ArrowRight', 'Backspace'], 'м'], [['Shift+ArrowRight', 'Backspace'], 'м'], [['ArrowUp', 'Home', 'Backspace'], ''], [['Control+Shift+z'], ''],
+    [['ArrowRight', 'Backspace'], 'м'], [['ArrowRight', 'Shift+ArrowLeft', 'Backspace'], 'м'], [['ArrowUp', 'Home', 'Backspace'], ''], [['Control+Shift+z'], ''],
   ]) {
     for (const key of ['Enter', ...keys]) await page.keyboard.press(key);
     assert.equal((await written()).length, 6, keys.join());
