@@ -809,16 +809,20 @@ test('a call with one voice has nobody to tell apart, and keeps its text', async
   assert.notEqual((await app.event('job:done')).payload.utterances[0].text, 'старое', 'a new text was asked for');
 });
 
-test('an old record keeps its speakers while the models that tell them apart are missing, and goes nowhere when they come', async (t) => {
+test('an old record keeps its speakers while the models that tell them apart are broken or missing, and goes nowhere when they come', async (t) => {
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
   const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
   const vault = join(app.home, 'vault');
   mkdirSync(vault);
   await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
-  rmSync(app.path('models/diarization'), { recursive: true });
   const file = app.media('B.wav');
   writeOld(app, file);
+  writeFileSync(app.path('models/diarization/segmentation-3.0.onnx'), 'broken');
+  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
+  assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
+  await app.call('cancel_job', { file });
+  rmSync(app.path('models/diarization'), { recursive: true });
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
   assert.equal((await app.event('job:error')).payload.code, 'components');
   assert.deepEqual((await app.record(file)).names, ['Анна']);
