@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
@@ -104,20 +104,25 @@ test('a call with one voice has nobody to tell apart, and keeps its text', async
   assert.equal(await app.call('rediarize', { file, numSpeakers: 2 }), true);
   assert.match((await app.event('job:error')).payload.message, /только один голос/);
   assert.equal((await app.record(file)).utterances[0].text, 'старое');
-  await app.call('regenerate', { file, replace: true });  // a new text is worth having with one voice, too
-  assert.notEqual((await app.event('job:done')).payload.utterances[0].text, 'старое');
+  await app.call('cancel_job', { file });  // it would be tried once more
+  await app.call('regenerate', { file, replace: true });
+  assert.notEqual((await app.event('job:done')).payload.utterances[0].text, 'старое', 'a new text was asked for');
 });
 
-test('an old record keeps its speakers while the models that tell them apart are missing, and goes nowhere when they come', async (t) => {
+test('an old record keeps its speakers while the models that tell them apart are broken or missing, and goes nowhere when they come', async (t) => {
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
   const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
   const vault = join(app.home, 'vault');
   mkdirSync(vault);
   await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
-  rmSync(app.path('models/diarization'), { recursive: true });
   const file = app.media('B.wav');
   writeOld(app, file);
+  writeFileSync(app.path('models/diarization/segmentation-3.0.onnx'), 'broken');
+  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
+  assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
+  await app.call('cancel_job', { file });
+  rmSync(app.path('models/diarization'), { recursive: true });
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
   assert.equal((await app.event('job:error')).payload.code, 'components');
   assert.deepEqual((await app.record(file)).names, ['Анна']);

@@ -39,8 +39,8 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
 }));
 
-test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(5) }, async (page) => {
-  const texts = utterances(5).map(({ text }) => text);
+test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(6) }, async (page) => {
+  const texts = utterances(6).map(({ text }) => text);
   const written = async () => (await lastWrite(page)).utterances.map(({ text }) => text);
   await segments(page);
   await words(page, 1).click();
@@ -54,7 +54,7 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   texts[4] = 'Когда ссможет выйти вторая смена?';
   for (const key of ['Control+z', 'Backspace']) {
     await page.keyboard.press('Enter');
-    assert.deepEqual((await written()).slice(4), ['Когда с', 'сможет выйти вторая смена?']);
+    assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
     await page.keyboard.type('С');
     await page.keyboard.down('Backspace');
     await page.keyboard.down('Backspace');  // a held key stops at the cut
@@ -72,7 +72,7 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
     [['ArrowRight', 'Backspace'], 'м'], [['ArrowRight', 'Shift+ArrowLeft', 'Backspace'], 'м'], [['ArrowUp', 'Home', 'Backspace'], ''], [['Control+Shift+z'], ''],
   ]) {
     for (const key of ['Enter', ...keys]) await page.keyboard.press(key);
-    assert.equal((await written()).length, 6, keys.join());
+    assert.equal((await written()).length, 7, keys.join());
     await page.keyboard.type(gone);
     await page.keyboard.press('Control+z');
     assert.deepEqual(await written(), texts);
@@ -81,7 +81,7 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   await page.keyboard.press('Enter');
   await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 5, 1));
   await page.keyboard.press('Backspace');
-  assert.equal((await written()).length, 6);
+  assert.equal((await written()).length, 7);
 }));
 
 test('a correction is taken back from another line, also between found words', () => withRecord({ utterances: utterances(5) }, async (page) => {

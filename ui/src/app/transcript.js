@@ -40,7 +40,7 @@ export const transcript = {
     this.persistJobHistory(id);
   },
 
-  /** The last change of a record's text, when that was the cutting of a line. */
+  /** The cut that has left the record's text as it is now. */
   lastSplit(id) {
     const { transcript: lines } = this.findJob(id);
     return this._splits.findLast((one) => one.id === id && sameLines(lines, one.after));

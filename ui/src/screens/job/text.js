@@ -313,7 +313,7 @@ export class RecordText extends Component {
   undoSplit(e, { control, index }) {
     const { app, id } = this.props;
     const split = app.lastSplit(id);
-    const isAtCut = () => index === split.index + 1 && !e.repeat && window.getSelection().isCollapsed && !caretOffset(control);
+    const isAtCut = () => index === split.index + 1 && !e.repeat && !caretOffset(control);
     if (!split || (e.key === 'Backspace' && !isAtCut())) return;
     e.preventDefault();
     app.undoSplit(split);
