@@ -180,7 +180,13 @@ test('a search ends at the found line, which is read out as questions and news a
   const description = () => page.evaluate(() => document.getElementById(document.activeElement.closest('[aria-describedby]')
     .getAttribute('aria-describedby')).textContent);
 
+  const said = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.replace(/\s+/g, ' ') === wanted, text);
+  await page.evaluate(() => fake.emit('models:done', { ok: false, error: 'нет места' }));
+  await said('Не удалось скачать компоненты Нет места');
   await press('История');
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('отпуск');
+  await said('0 записей');
+  await page.keyboard.press('Escape');
   await press('Планёрка');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('радиус сокращаем');

@@ -10,9 +10,12 @@ const newsOf = ({ target, addedNodes }) => [...addedNodes].map((node) => {
 /** What stands behind the wizard is no news. */
 const isBehind = (node) => getComputedStyle(node.nodeType === Node.TEXT_NODE ? node.parentElement : node).visibility === 'hidden';
 
+/** Unlike its plain text, what an element shows keeps a heading from what follows. */
+const wordsOf = (node) => (node.innerText ?? node.textContent).trim();
+
 export function readNewsOut(root = document.body) {
   new MutationObserver((changes) => {
-    const texts = new Set(changes.flatMap(newsOf).map((node) => node && !isBehind(node) && node.textContent.trim()).filter(Boolean));
+    const texts = new Set(changes.flatMap(newsOf).map((node) => node && !isBehind(node) && wordsOf(node)).filter(Boolean));
     if (texts.size) invokeQuietly('say', { text: [...texts].join('. ') });
   }).observe(root, { childList: true, subtree: true });
 }
