@@ -122,6 +122,10 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     }
     return answers;
   }), [0, 1]);
+  await show('integrations');
+  await page.evaluate(() => { fake.replies.webhook_test = 'Сценарий ответил'; });
+  await press('Проверить');
+  await page.waitForFunction(() => fake.named('say').at(-1).text === 'Сценарий ответил');
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);

@@ -1,10 +1,10 @@
 // The screen readers pass over the live regions of this web view, so their news go by the command `say`: new paragraphs in a
-// region that stood there (role="status"), and every new warning (role="alert").
+// region that stood there (role="status"), a new paragraph that is one itself, and every new warning (role="alert").
 import { invokeQuietly } from './native.js';
 
 const newsOf = ({ target, addedNodes }) => [...addedNodes].map((node) => {
   if (target.closest('[role="status"], [role="alert"]')) return node;
-  return node.matches?.('[role="alert"]') ? node : node.querySelector?.('[role="alert"]');
+  return node.matches?.('[role="alert"], p[role="status"]') ? node : node.querySelector?.('[role="alert"]');
 });
 
 /** What stands behind the wizard is no news. */

@@ -76,7 +76,7 @@ function featuresStep(app, v) {
     ${downloadHead(app, v)}
     <div class="box">${v.onbParts.map((part) => (part.key === 'asr' ? modelRow(app, part, v.onbAsr)
       : html`<div class="lrow" key=${part.key}>${partText(part)}</div>`))}</div>
-    ${v.onbDl.waits ? html`<p class="note" key="waits" role="alert">Нет интернета — жду связи</p>`
+    ${v.onbDl.waits ? html`<p class="note" key="waits" role="status">Нет интернета — жду связи</p>`
     : componentError ? html`<p class="note bad" key="failed" role="alert">${capFirst(componentError)}</p>`
       : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
 }

@@ -47,7 +47,7 @@ function menuItems(app, pages, found, current, isList) {
       group.label}</div>`}${group.items.map(item)}</div>`);
   }
   return found.length ? html`<div class="sgroup">${found.map(item)}</div>`
-    : html`<p class="snone" role="alert">Ничего не нашлось. Попробуйте другое слово — например «ключ», «микрофон» или «корзина».</p>`;
+    : html`<p class="snone" role="status">Ничего не нашлось. Попробуйте другое слово — например «ключ», «микрофон» или «корзина».</p>`;
 }
 
 // The open drop-down shows the current page without scrolling.
