@@ -126,6 +126,15 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.evaluate(() => { fake.replies.webhook_test = 'Сценарий ответил'; });
   await press('Проверить');
   await page.waitForFunction(() => fake.named('say').at(-1).text === 'Сценарий ответил');
+  // Who looks something up in another window hasn't left the field: half a path isn't where his texts should go.
+  const folder = page.getByRole('textbox', { name: 'Папка хранилища' });
+  await folder.fill('/home');
+  assert.deepEqual(await page.evaluate(() => {
+    window.dispatchEvent(new Event('focus'));
+    return [fake.named('say').at(-1).text, fake.named('set_config_value').filter(({ value }) => value === '/home')];
+  }), ['Папка хранилища', []]);
+  await folder.press('Tab');
+  await page.waitForFunction(() => fake.named('set_config_value').at(-1)?.value === '/home');
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);
