@@ -16,6 +16,14 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
   await press('История');
+  // The first key replaces a record's old name; nothing does so with the new one when one comes back from another window.
+  await press('Действия: Планёрка');
+  await press('Переименовать');
+  await page.keyboard.type('Соз');
+  await page.evaluate(() => document.activeElement.dispatchEvent(new Event('focus')));
+  await page.keyboard.type('вон');
+  assert.equal(await page.evaluate(() => document.activeElement.value), 'Созвон');
+  await page.keyboard.press('Escape');
   // Where the title bar's button goes, no record is meant.
   const records = (patch) => page.evaluate((state) => { app.setState(state); return app.stateApplied(); }, patch);
   await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
