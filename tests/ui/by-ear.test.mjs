@@ -17,6 +17,14 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
   await press('История');
+  // The first key replaces a record's old name; nothing does so with the new one when one comes back from another window.
+  await press('Действия: Планёрка');
+  await press('Переименовать');
+  await page.keyboard.type('Соз');
+  await page.evaluate(() => document.activeElement.dispatchEvent(new Event('focus')));
+  await page.keyboard.type('вон');
+  assert.equal(await page.evaluate(() => document.activeElement.value), 'Созвон');
+  await page.keyboard.press('Escape');
   // Where the title bar's button goes, no record is meant.
   const records = (patch) => page.evaluate((state) => { app.setState(state); return app.stateApplied(); }, patch);
   await page.getByRole('button', { name: 'Звонок', exact: true }).focus();
@@ -123,6 +131,19 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     }
     return answers;
   }), [0, 1]);
+  await show('integrations');
+  await page.evaluate(() => { fake.replies.webhook_test = 'Сценарий ответил'; });
+  await press('Проверить');
+  await page.waitForFunction(() => fake.named('say').at(-1).text === 'Сценарий ответил');
+  // Who looks something up in another window hasn't left the field: half a path isn't where his texts should go.
+  const folder = page.getByRole('textbox', { name: 'Папка хранилища' });
+  await folder.fill('/home');
+  assert.deepEqual(await page.evaluate(() => {
+    window.dispatchEvent(new Event('focus'));
+    return [fake.named('say').at(-1).text, fake.named('set_config_value').filter(({ value }) => value === '/home')];
+  }), ['Папка хранилища', []]);
+  await folder.press('Tab');
+  await page.waitForFunction(() => fake.named('set_config_value').at(-1)?.value === '/home');
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);
@@ -183,7 +204,13 @@ test('a search ends at the found line, which is read out as questions and news a
   const description = () => page.evaluate(() => document.getElementById(document.activeElement.closest('[aria-describedby]')
     .getAttribute('aria-describedby')).textContent);
 
+  const said = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.replace(/\s+/g, ' ') === wanted, text);
+  await page.evaluate(() => fake.emit('models:done', { ok: false, error: 'нет места' }));
+  await said('Не удалось скачать компоненты Нет места');
   await press('История');
+  await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('отпуск');
+  await said('0 записей');
+  await page.keyboard.press('Escape');
   await press('Планёрка');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('радиус сокращаем');

@@ -35,6 +35,8 @@ test('choose a model, download it, measure it, begin', async (t) => {
   await button('Модель распознавания: GigaAM v4').click();
   await page.getByRole('option', { name: 'Parakeet' }).click();
   await button('Скачать · 699 МБ').waitFor();
+  await emit('models:done', { ok: false, error: 'нет места' });
+  await page.waitForFunction(() => fake.named('say').at(-1)?.text === 'Нет места');  // a screen reader hears it
   await button('Дальше').click();
   await page.getByText('Скачиваем модели').waitFor();
   assert.equal((await calls('download_models')).length, 1);

@@ -46,8 +46,8 @@ export const desc = (text) => html`<p class="dsc">${nbsp(text)}</p>`;
 export const divider = () => html`<hr class="hr" />`;
 
 /** A remark; nothing without a text. `tone`: ok, warn, bad or accent. */
-export const note = (text, { tone, icon, kind, ...rest } = {}) => text && html`<p class=${classes('note', tone, kind)} ...${rest}>${
-  iconOf(icon, 14)}${nbsp(text)}</p>`;
+export const note = (text, { tone, icon, kind, ...rest } = {}) => text && html`<p key=${rest.role && text} class=${classes('note', tone, kind)}
+  ...${rest}>${iconOf(icon, 14)}${nbsp(text)}</p>`;
 
 /**
  * What changes in a live region (role="status"). The web view tells screen readers of new paragraphs only, so other words are

@@ -206,7 +206,7 @@ export function renderConfirm(app, v) {
   }, html`<h2 class="mtitle">${nbsp(v.confirmTitle)}</h2>
     <p class="mtext" id="confirm-text">${nbsp(v.confirmText)}</p>
     ${input && html`<input class="input" type="text" maxlength="200" aria-label=${v.confirmTitle} value=${input.value}
-      placeholder=${input.placeholder} onFocus=${(e) => e.target.select()} onInput=${app.onConfirmInput}
+      placeholder=${input.placeholder} onFocus=${(e) => input.untouched && e.target.select()} onInput=${app.onConfirmInput}
       onKeyDown=${app.onConfirmInputKey} />`}
     ${v.confirmCheck && html`<div class="mcheck"><div class="grow"><span>${v.confirmCheck}</span>${
       v.confirmCheckHint && html`<small>${nbsp(v.confirmCheckHint)}</small>`}</div>${

@@ -103,8 +103,10 @@ function confirmVals({ confirm }) {
     confirmCheck: confirm.check || '',
     confirmCheckHint: confirm.checkHint || '',
     confirmChecked: !!confirm.checked,
-    confirmInput: confirm.input
-      ? { value: confirm.inputValue ?? confirm.input.value ?? '', placeholder: confirm.input.placeholder || '' } : null,
+    confirmInput: confirm.input ? {
+      value: confirm.inputValue ?? confirm.input.value ?? '', placeholder: confirm.input.placeholder || '',
+      untouched: confirm.inputValue === undefined,
+    } : null,
   };
 }
 

@@ -194,6 +194,7 @@ export function historyVals(app) {
     historyEmpty: !jobs.length && !state.historyLoading,
     historyNoResults: jobs.length > 0 && filtered && !passing.length && !searching,
     historyDays: dayGroups(app, passing),
+    historyFiltered: filtered,
     historyCountLabel: countLabel(state, passing.length),
     historySearchHint: historyKind === 'dictation' ? 'Поиск по тексту диктовок' : 'Поиск по записям',
     historyKinds: HISTORY_KINDS

@@ -1,5 +1,5 @@
 // History: find any record.
-import { btn, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
+import { announced, btn, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { emptiedByEscape } from './parts.js';
@@ -29,7 +29,8 @@ function listEnd(v) {
 export const renderHistory = (app, v) => keptScreen(app, 'history', () => {
   if (v.historyEmpty) return emptyHistory(app);
   return html`<section class="glass list">
-    <div class="top"><div class="hd"><h1 class="title">История</h1><span class="count">${v.historyCountLabel}</span></div>
+    <div class="top"><div class="hd"><h1 class="title">История</h1><div class="count" role="status">${
+  v.historyFiltered ? announced(v.historyCountLabel) : v.historyCountLabel}</div></div>
       ${search(app, v)}
       <div class="chips" role="group" aria-label="Показать">${v.historyKinds.map((kind) => html`<button type="button" key=${kind.key}
         class=${kind.on ? 'fchip on' : 'fchip'} aria-pressed=${kind.on} onClick=${kind.onClick}>${kind.label}</button>`)}</div></div>

@@ -1,5 +1,5 @@
 // Home: start a job in one gesture, see what runs.
-import { btn, divider, iconBox, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
+import { announced, btn, divider, iconBox, iconButton, lead, nbsp, opt, progressBar, ring, title } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
 import { isOpen } from './parts.js';
@@ -10,9 +10,10 @@ const heading = () => html`<div class="head">${title('Что расшифруе�
 
 function setupNotice(v) {
   const download = v.componentsDownload;
-  return html`<section class="glass notice" role="status">
+  return html`<section class="glass notice">
     <div class="top">${v.componentsFailed ? iconBox('i-alert', { tone: 'bad' }) : iconBox('i-download', { tone: 'on' })}
-      <div class="grow"><h2>${v.componentsTitle}</h2><p>${nbsp(v.componentsDetail)}</p></div></div>
+      <div class="grow" role=${v.componentsFailed ? 'alert' : 'status'}><h2 key=${v.componentsTitle}>${v.componentsTitle}</h2>${
+        announced(v.componentsDetail)}</div></div>
     ${download ? html`<div><div class="progress"><span class="cut">${download.name}</span>${download.determinate && html`<span>${
       download.pct}%</span>`}</div>${progressBar(download.determinate ? download.pct : null)}</div><p>${nbsp(v.componentsQueue)}</p>`
     : html`<div class="deed">${btn(v.componentsFailed ? 'Повторить' : 'Скачать', v.retryComponents, { kind: 'xs primary' })}<span>${

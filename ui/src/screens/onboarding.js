@@ -76,8 +76,9 @@ function featuresStep(app, v) {
     ${downloadHead(app, v)}
     <div class="box">${v.onbParts.map((part) => (part.key === 'asr' ? modelRow(app, part, v.onbAsr)
       : html`<div class="lrow" key=${part.key}>${partText(part)}</div>`))}</div>
-    ${v.onbDl.waits ? html`<p class="note" role="status">Нет интернета — жду связи</p>`
-    : componentError ? html`<p class="note bad" role="alert">${capFirst(componentError)}</p>` : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
+    ${v.onbDl.waits ? html`<p class="note" key="waits" role="status">Нет интернета — жду связи</p>`
+    : componentError ? html`<p class="note bad" key="failed" role="alert">${capFirst(componentError)}</p>`
+      : html`<p class="note">${nbsp(v.onbDeviceLine)}</p>`}`;
 }
 
 // ---- permissions ---------------------------------------------------------------------------
