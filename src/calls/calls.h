@@ -104,8 +104,8 @@ public:
     void recover_recordings();
     // When another folder for videos was chosen, too: theirs may have gone. May take minutes.
     void assemble_waiting_videos();
-    // Videos whose folder has gone are assembled as soon as it is back: its disk may be plugged in again.
-    void await_folders();
+    // Videos whose folder was missing are assembled as soon as it is back: its disk may be plugged in again.
+    void await_folders(std::set<fs::path> folders);
     // When a model has come: queues the recordings that had none.
     void transcribe_waiting();
 
@@ -136,6 +136,7 @@ private:
     void wait_for_change();
     void show_end(const Recording& recording, std::optional<base::Json> summary);
     bool is_ours(const std::string& key) const;
+    bool some_folder_is_back();
 
     std::mutex assembly_mutex_;
     std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order

@@ -65,6 +65,16 @@ std::vector<Json> unfinished_records() {
     return records;
 }
 
+// In which videos are to be.
+std::set<fs::path> missing_folders() {
+    std::set<fs::path> missing;
+    for (const Json& record : unfinished_records()) {
+        const fs::path folder = fs::path(base::json_string(record, "video_planned")).parent_path();
+        if (!folder.empty() && !base::is_folder(folder)) missing.insert(folder);
+    }
+    return missing;
+}
+
 // What isn't there yet is fetched for the first of them.
 void transcribe_marked(Calls& calls) {
     for (const Json& record : unfinished_records())
@@ -94,13 +104,15 @@ void Calls::recover_recordings() {
         if (!is_ours(record["file"]) &&
             (base::json_bool(record, "in_progress") || base::json_bool(record, kMixPending)))
             recover_interrupted(*this, record, record["file"]);
-    await_folders();
+    await_folders(missing_folders());
     transcribe_marked(*this);
 }
 
 void Calls::assemble_waiting_videos() {
     std::lock_guard one_at_a_time(assembly_mutex_);
     if (!hooks.recover_pending_video) return;
+    // Before the work: a folder that comes back meanwhile may be too late for its video.
+    await_folders(missing_folders());
     for (const Json& listed : unfinished_records()) {
         const std::string file = listed["file"];
         if (is_ours(file) && is_active() && !listed.contains("video_error")) continue;  // in work
@@ -109,30 +121,33 @@ void Calls::assemble_waiting_videos() {
         if (record && base::json_bool(*record, "video_pending"))
             finish_video_in_history(*this, file, hooks.recover_pending_video(*record));
     }
-    await_folders();
+    await_folders(missing_folders());
 }
 
-void Calls::await_folders() {
-    std::set<fs::path> gone;
-    for (const Json& record : unfinished_records()) {
-        const fs::path folder = fs::path(base::json_string(record, "video_planned")).parent_path();
-        if (!folder.empty() && !base::is_folder(folder)) gone.insert(folder);
-    }
+void Calls::await_folders(std::set<fs::path> folders) {
     std::lock_guard lock(folders_mutex_);
-    awaited_folders_ = std::move(gone);
+    awaited_folders_.merge(folders);
     if (awaited_folders_.empty() || folder_watch_) return;
     auto thread = base::spawn("kv-video-folder", [this](const base::CancelFlag& stop) {
-        auto awaited = [this] {
-            std::lock_guard lock(folders_mutex_);
-            return awaited_folders_;
-        };
         while (!stop.wait_for(kLookEvery))
-            if (std::ranges::any_of(awaited(), base::is_folder)) assemble_waiting_videos();
+            if (some_folder_is_back()) assemble_waiting_videos();
     });
     if (thread)
         folder_watch_ = std::move(*thread);
     else
         base::log_error("запись экрана: {}", thread.error().text);
+}
+
+// Those that are back are awaited no more.
+bool Calls::some_folder_is_back() {
+    auto awaited = [this] {
+        std::lock_guard lock(folders_mutex_);
+        return awaited_folders_;
+    }();
+    std::erase_if(awaited, [](const fs::path& folder) { return !base::is_folder(folder); });
+    std::lock_guard lock(folders_mutex_);
+    for (const fs::path& folder : awaited) awaited_folders_.erase(folder);
+    return !awaited.empty();
 }
 
 void Calls::transcribe_waiting() {

@@ -252,7 +252,7 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     if (result->timed_out || result->status.signal == SIGKILL) return no_answer("ffprobe не ответил");
     auto probe = read_probe(base::parse_json(result->output).value_or(Json()));
     if (!probe) {
-        base::log_warn("ffprobe не понял {}: {}", base::path_text(video),
+        base::log_warn("ffprobe не понял {} ({}): {}", base::path_text(video), result->status.text(),
                        base::first_chars(base::trim(result->errors), 300));
         return base::fail("ролик повреждён, или в нём нет картинки");
     }

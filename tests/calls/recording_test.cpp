@@ -558,6 +558,39 @@ TEST_F(Films, AVideoThatItsRecordingHasFinishedMeanwhileIsNotAssembledAgain) {
     EXPECT_EQ(calls.take_editor_request(), std::nullopt) << "that is for videos with tracks";
 }
 
+TEST_F(Films, AStickThatIsBackRightAfterATryIsNotMissed) {
+    struct TooEarly : Picture {
+        using Picture::Picture;
+        Assembled assemble() override {
+            auto failed = Picture::assemble();
+            fs::create_directory(file.parent_path());
+            return failed;
+        }
+    };
+    calls.hooks.recover_pending_video = [](const Json& record) -> Json {
+        const fs::path planned = base::json_string(record, "video_planned");
+        if (fs::create_directory(planned.parent_path()))
+            return {{"video_pending", true}, {"video_planned", planned}, {"video_error", "away"}};
+        return {{"video", planned}, {"video_error", nullptr}};
+    };
+    auto options = filmed_window();
+    options.folder = home / "stick";
+    options.start = [](auto& own) { return std::make_unique<TooEarly>(own); };
+    const std::string key = start({"Экран"}, false, options);
+    hear(4, 0.2f);
+    finish();
+    ASSERT_TRUE(eventually([&] { return record(key).contains("video"); }));
+
+    fs::remove_all(options.folder);
+    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
+        stored["video_planned"] = stored["video"];
+        stored["video_pending"] = true;
+        return stored.erase("video") > 0;
+    }));
+    calls.assemble_waiting_videos();
+    EXPECT_TRUE(eventually([&] { return record(key).contains("video"); }));
+}
+
 TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {
     broken_source = Source::application;
     calls.hooks.recover_pending_video = [](const Json&) {

@@ -14,7 +14,7 @@ using screenrec::WindowRecord;
 // Escape at each look, "x" for down; every look takes half a second.
 bool counts_down(std::string_view looks) {
     ManualClock clock;
-    calls::Badge badge;
+    static calls::Badge badge;  // the main thread has work left for it, which a later test does
     Countdown countdown(badge, clock);
     countdown.cancel();  // meant for an earlier one
     size_t next = 0;
