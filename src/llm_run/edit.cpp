@@ -76,10 +76,7 @@ public:
         size_t parts = 0, skipped = 0, failed = 0;
         bool stumbled = false;  // the server, over the part before
         for (size_t next = 0; next < filled_.size();) {
-            Texts texts;
-            for (const Utterance* line : Lines(filled_).subspan(next))
-                texts.push_back(on_one_line(line->text));
-            const std::string rest = numbered(texts);
+            const std::string rest = text_from(next);
             const auto known = answers_.find_start(order_, rest);
             const std::string_view part = known ? known->part : first_lines(rest, limit_);
             const size_t count = count_lines(part);
@@ -102,8 +99,7 @@ public:
             }
             stumbled = stumbles;
             const Texts made = edited.value_or(Texts());
-            for (size_t i = 0; i < made.size(); ++i)
-                if (made[i] != texts[i]) filled_[next + i]->text = made[i];
+            take(made, next);
             // Of an answer that was cut the lines that came count; the others are asked for anew.
             const bool goes_on = made.size() * 4 >= count;
             if (!goes_on) ++skipped;
@@ -117,6 +113,18 @@ public:
     }
 
 private:
+    std::string text_from(size_t next) const {
+        Texts texts;
+        for (const Utterance* line : Lines(filled_).subspan(next)) texts.push_back(on_one_line(line->text));
+        return numbered(texts);
+    }
+
+    // A line that the model left alone keeps its line ends, too.
+    void take(const Texts& made, size_t next) {
+        for (size_t i = 0; i < made.size(); ++i)
+            if (made[i] != on_one_line(filled_[next + i]->text)) filled_[next + i]->text = made[i];
+    }
+
     void tell_place(size_t done, std::string_view rest) const {
         size_t all = done;
         for (; !rest.empty(); ++all)

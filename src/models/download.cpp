@@ -106,17 +106,8 @@ public:
     Fetched<base::FileStamp> go_on(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
         if (can_go_on() && received_ == total_) return finish();  // the program ended at that moment
         std::optional<DownloadError> problem;
-        base::HttpRequest request;
-        request.url = url_;
-        request.redirects = 10;
+        base::HttpRequest request = request_for_rest();
         request.cancel = &cancel;
-        request.connect_limit = base::milliseconds(20'000);
-        request.stall_limit = kStall;
-        request.on_silence = [](base::milliseconds silent) {
-            if (silent >= kSilence) note_line(true);
-        };
-        if (can_go_on())
-            request.headers = {{"Range", fmt::format("bytes={}-", received_)}, {"If-Range", state_}};
         request.on_headers = [&](const base::HttpResponse& response) {
             const std::string rest = fmt::format("bytes {}-", received_);
             if (response.status == 206 && can_go_on() && response.header("content-range").starts_with(rest))
@@ -155,6 +146,19 @@ public:
     }
 
 private:
+    base::HttpRequest request_for_rest() const {
+        base::HttpRequest request{.url = url_,
+                                  .redirects = 10,
+                                  .connect_limit = base::milliseconds(20'000),
+                                  .stall_limit = kStall,
+                                  .on_silence = [](base::milliseconds silent) {
+                                      if (silent >= kSilence) note_line(true);
+                                  }};
+        if (can_go_on())
+            request.headers = {{"Range", fmt::format("bytes={}-", received_)}, {"If-Range", state_}};
+        return request;
+    }
+
     void take_up() {
         const auto text = base::read_file(note_, 8 << 10);
         const auto note = text ? base::parse_json(*text) : base::fail("");

@@ -14,8 +14,6 @@ namespace platform {
 // The page names it as it is named here: fileUrl(path, 'kvvideo') for <video> and <audio> alone.
 void allow_file(const std::filesystem::path& file);
 
-// Address of an allowed file on the server; the page API's fileUrl(path, 'asset') gives the same.
-std::string media_address(const std::filesystem::path& file);
 // "http://127.0.0.1:<port>/<token>/". Starts the server when needed; "" when it can't.
 std::string media_root();
 

@@ -80,7 +80,6 @@ void minimise_window(const std::string& label, std::function<void()> done = {});
 void release_page(const std::string& label);
 bool has_page(const std::string& label);
 void toggle_maximise_window(const std::string& label);
-void set_fullscreen(const std::string& label, bool on);
 void focus_window(const std::string& label);   // raises it and takes the focus, even a panel
 void raise_window(const std::string& label);   // in front, without the focus
 void request_close(const std::string& label);  // asks close_requested, as the window's own button does

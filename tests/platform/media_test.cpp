@@ -18,6 +18,11 @@ using namespace platform;
 
 namespace {
 
+// As the page API's fileUrl(path, 'asset') has it.
+std::string media_address(const fs::path& file) {
+    return media_root() + "file/" + base::percent_encode(file.native());
+}
+
 class Media : public testing::Test {
 protected:
     Media() { fs::create_directories(folder); }

@@ -244,7 +244,7 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     DesktopSession::act("mousemove 210 210 click 1");
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"))
         << "the panel is behind the main window";
-    set_fullscreen("main", true);
+    gtk_window_fullscreen(native::find_window("main")->window);
     EXPECT_TRUE(DesktopSession::wait([] { return window_fullscreen("main"); }));
     DesktopSession::settle();
     raise_window("call");

@@ -59,7 +59,7 @@ test('a search tells how much it has found, and loads more of that', () => withP
   }, found('планёрка 1'));
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('планёрка');
   await page.getByText('Показано 1 из 2 найденных записей').waitFor();
-  assert.equal(await page.locator('.count').textContent(), '2 записи');
+  await page.locator('.count').getByText('2 записи').waitFor();
   await page.evaluate((second) => { fake.replies.history_search = { items: [second], matches: 2, nextCursor: null }; },
     { ...found('планёрка 2'), text_pending: true });
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
@@ -80,7 +80,7 @@ test('records of a kind are shown however far down they stand', () => withPage({
   await page.evaluate(() => app.setState({ screen: 'history' }));
   await page.getByRole('button', { name: 'Созвоны' }).click();
   await page.getByText('планёрка').first().waitFor();
-  assert.equal(await page.locator('.count').textContent(), '2 записи');
+  await page.locator('.count').getByText('2 записи').waitFor();
   await reply('смета', null);
   await page.getByRole('button', { name: 'Загрузить ещё' }).click();
   await page.getByText('смета').first().waitFor();

@@ -340,10 +340,6 @@ std::string media_root() {
     return ours.address.empty() ? "" : fmt::format("http://{}/{}/", ours.address, ours.token);
 }
 
-std::string media_address(const std::filesystem::path& file) {
-    return fmt::format("{}{}/{}", media_root(), kFilePrefix, base::percent_encode(file.native()));
-}
-
 std::string stream_prefix(const std::string& window_label) {
     static const std::string secret = base::random_hex(16);
     return "stream-" + base::sha256_hex(secret + window_label).substr(0, 32);

@@ -270,15 +270,6 @@ void toggle_maximise_window(const std::string& label) {
         gtk_window_maximize(window->window);
 }
 
-void set_fullscreen(const std::string& label, bool on) {
-    Window* window = native::find_window(label);
-    if (!window) return;
-    if (on)
-        gtk_window_fullscreen(window->window);
-    else
-        gtk_window_unfullscreen(window->window);
-}
-
 void focus_window(const std::string& label) {
     Window* window = native::find_window(label);
     if (!window) return;
