@@ -575,7 +575,7 @@ TEST_F(Films, AStickThatIsBackRightAfterATryIsNotMissed) {
     };
     auto options = filmed_window();
     options.folder = home / "stick";
-    options.start = [](auto& own) { return std::make_unique<TooEarly>(own); };
+    options.start = [this](auto& own) { return std::make_unique<TooEarly>(own, *this); };
     const std::string key = start({"Экран"}, false, options);
     hear(4, 0.2f);
     finish();
