@@ -57,6 +57,8 @@ private:
 class Clusters {
 public:
     // weighed: joining two long voices costs more than adding a scrap. So scraps take no speaker's place.
+    // Beyond a main voice's length only the likeness counts, or who speaks most would be cut in two and
+    // others joined.
     Clusters(const Rows& vectors, std::vector<float> seconds, bool weighed)
         : count_(vectors.count()),
           weighed_(weighed),
@@ -118,8 +120,8 @@ private:
     float& product(size_t a, size_t b) { return products_[a * count_ + b]; }
     float distance(size_t a, size_t b) const { return 1 - products_[a * count_ + b] * scale_[a] * scale_[b]; }
     float cost(size_t a, size_t b) const {
-        return weighed_ ? distance(a, b) * seconds_[a] * seconds_[b] / (seconds_[a] + seconds_[b])
-                        : distance(a, b);
+        const float weight = seconds_[a] * seconds_[b] / (seconds_[a] + seconds_[b]);
+        return distance(a, b) * (weighed_ ? std::min(weight, kMainVoiceSeconds) : 1);
     }
     void rescale(size_t a) { scale_[a] = product(a, a) > 0 ? 1 / std::sqrt(product(a, a)) : 0; }
 

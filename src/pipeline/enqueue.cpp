@@ -71,7 +71,9 @@ std::string refusal_of(const fs::path& file) {
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
     if (!base::is_regular_file(file)) return "файл не найден";
-    return shell::is_supported_media(file) ? "" : "это не аудио и не видео";
+    if (shell::is_supported_media(file)) return "";
+    return file.has_extension() ? "это не аудио и не видео"
+                                : "в имени нет расширения вроде .mp3 — переименуйте и добавьте снова";
 }
 
 bool would_replace_corrections(const AppState& state, const std::string& path,

@@ -107,6 +107,19 @@ TEST(Clustering, NoiseDoesNotTakeThePlaceOfASpeaker) {
     }
 }
 
+// In an interview one speaks nearly all the time, now near the microphone, now away from it.
+TEST(Clustering, WhoSpeaksMostStaysOneSpeaker) {
+    const Embedding near = {1, 0, 0}, away = {0.8f, 0.6f, 0}, second = {0, 0, 1}, third = {0, -0.866f, 0.5f};
+    std::vector<DiarPhrase> phrases;
+    for (int i = 0; i < 120; ++i) {
+        const Embedding& other = i % 20 ? away : i % 40 ? second : third;
+        phrases.push_back(phrase(i % 2 ? near : other, static_cast<float>(5 * i), 5));
+    }
+    const std::vector<uint32_t> labels = diar::diarize_phrases(phrases, 3, 0.3f).labels;
+    EXPECT_EQ(std::vector(labels.begin(), labels.begin() + 3), (std::vector<uint32_t>{0, 1, 1}));
+    EXPECT_EQ(labels[20], 2u);
+}
+
 TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
     const Embedding a{1, 0, 0}, b{0, 1, 0}, c{0, 0, 1};
     std::vector<DiarPhrase> phrases{phrase(b, 0, 3),   phrase(a, 3, 3, true), phrase(c, 6, 3),

@@ -125,7 +125,8 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   await assert.rejects(app.call('enqueue_paths', { paths: [app.home] }), { message: /^папку целиком взять нельзя/ });
   await app.call('set_compression', { value: true, height: 1080 });
   const v = app.media('V.mkv');
-  await app.call('enqueue_paths', { paths: [v, b] });
+  const bare = app.media('Голос 7', 'B.wav');
+  await assert.rejects(app.call('enqueue_paths', { paths: [bare, v, b] }), { message: /^не взято: «Голос 7» — в имени нет расширения/ });
   await app.event('job:start', ({ key }) => key === v);
   await assert.rejects(app.call('enqueue_paths', { paths: [v] }), { message: 'этот файл уже в работе' });
   await assert.rejects(app.call('enqueue_paths', { paths: [b, note] }),

@@ -71,7 +71,9 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await emit(['job:start', { key }], ['job:mode', { key, mode: 'transcribe' }]);
   assert.match(await facts(), /GigaAM v4/);
   await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
-  assert.deepEqual(await toasts(), ['Markdown: Интервью.md']);
+  const mute = 'Речь не распознана — сохраняю запись без реплик';
+  await emit(['job:queued', { key: '/m/b.mp3', name: 'b.mp3' }], ['job:log', { key: '/m/b.mp3', message: mute }], ['job:log', { key, message: mute }]);
+  assert.deepEqual(await toasts(), ['Markdown: Интервью.md', `«b.mp3»: ${mute}`, mute]);
 }));
 
 test('dragged text shows no drop zone, and the first run takes no files', () => withPage({}, async ({ page, state, named, toasts }) => {

@@ -159,7 +159,12 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.deepEqual(await copied(), [' удивились']);
   await page.getByRole('tab', { name: 'Конспект' }).click();
   await page.evaluate(() => getSelection().selectAllChildren(document.querySelector('.md .item')));
-  assert.deepEqual(await copied(), ['• Сегодня сократить вечерний радиус до 5 км 01:04']);
+  const item = '• Сегодня сократить вечерний радиус до 5 км 01:04';
+  assert.deepEqual(await copied(), [item]);
+  await page.evaluate(() => { app.toClipboard = (text) => { window.copied = text; }; });
+  await page.locator('.made').getByRole('button', { name: 'Скопировать' }).click();
+  const summary = await page.evaluate(() => window.copied);
+  assert.equal(summary.includes(item) && !/[*#[]/.test(summary), true, summary);
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

@@ -1,12 +1,16 @@
 // The web view would copy the page's look along: light letters, which can't be read on white paper, and time codes as
 // buttons, which a text program leaves out.
 
+const plain = (text) => text.replaceAll('\u00a0', ' ').replace(/^(•|\d+\.)\n/gm, '$1 ');  // a list's marks stand apart
+
+/** What a reader sees of a language model's answer, without the signs that shape it. */
+export const shownText = (element) => plain(element.innerText);
+
 export function copyAsText() {
   window.addEventListener('copy', (e) => {
     const selection = window.getSelection();
     if (e.defaultPrevented || selection.isCollapsed || e.target.closest?.('input, textarea')) return;
     e.preventDefault();
-    const text = selection.toString().replaceAll('\u00a0', ' ').replace(/^(•|\d+\.)\n/gm, '$1 ');  // a list's marks stand apart
-    e.clipboardData.setData('text/plain', text);
+    e.clipboardData.setData('text/plain', plain(selection.toString()));
   });
 }

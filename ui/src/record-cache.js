@@ -7,7 +7,8 @@ const lines = new WeakMap();
 /** The view model of a record's line; the same object as long as nothing in it can have changed. */
 export function recordLine(app, job) {
   const { appIcons, callsKnownApps, anchorPop, historyOpenId } = app.state;
-  const shown = [appIcons, callsKnownApps, anchorPop?.kind === `historyMenu:${job.id}`, historyOpenId === job.id];
+  const shown = [appIcons, callsKnownApps, anchorPop?.kind === `historyMenu:${job.id}`, historyOpenId === job.id,
+    app.folderAmongNamesakes(job)];
   const kept = lines.get(job);
   const isTicking = job.status === 'recording';
   if (kept && !isTicking && kept.shown.every((value, i) => value === shown[i])) return kept.line;

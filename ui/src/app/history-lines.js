@@ -32,7 +32,28 @@ export function jobPhase(row) {
   return { phase: 'Расшифровка', pct: lines ? share * 100 : progress };
 }
 
+const filesByName = new WeakMap();  // of each list of records: every line asks, and lists are long
+
+function filesNamed(jobs, name) {
+  if (!filesByName.has(jobs)) {
+    const files = new Map();
+    for (const { name: shown, file } of jobs) if (file?.startsWith('/')) files.set(shown, [...files.get(shown) || [], file]);
+    filesByName.set(jobs, files);
+  }
+  return filesByName.get(jobs).get(name) || [];
+}
+
 export const historyLines = {
+  /** Recorders name their files alike: the folders that tell this one from others of its name, if there are any. */
+  folderAmongNamesakes({ name, file }) {
+    const files = filesNamed(this.state.jobs, name);
+    const others = files.filter((other) => other !== file);
+    if (!others.length || others.length === files.length) return '';
+    const folders = (path, count) => path.split('/').slice(1, -1).slice(-count).join('/');
+    const count = file.split('/').findIndex((_, i) => i && !others.some((other) => folders(other, i) === folders(file, i)));
+    return count > 0 ? folders(file, count) : '';
+  },
+
   historyRowVM(row) {
     if (row.kind === 'dictation') return this.dictationRowVM(row);
     const isCall = row.kind === 'call';
@@ -57,6 +78,7 @@ export const historyLines = {
     return {
       id: row.id,
       name: row.name,
+      folder: this.folderAmongNamesakes(row),
       iconCombo: !isCall && row.mode === 'both',
       iconFilm: !isCall && row.mode === 'compress',
       ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),

@@ -111,11 +111,12 @@ export const history = {
         return;
       }
       const recorded = recordedOf(row);
+      const folder = this.folderAmongNamesakes(row);
       const isExported = isUnderWay(this.videoEd.exports.of(recordKey(row)));
       this.askConfirm({
         title: 'Удалить запись из истории?',
         text: row.kind === 'dictation' ? 'Надиктованный текст пропадёт из истории. Там, куда он вставлен, он останется.'
-          : `«${row.name}»: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
+          : `«${row.name}»${folder && ` из папки «${folder}»`}: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
             recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
         danger: true,
         confirmLabel: 'Удалить',

@@ -90,13 +90,14 @@ const jobEvents = {
   'job:held'(file) {
     this.onHeld(file);
   },
-  'job:log'({ message, warning }) {
+  'job:log'({ key, message, warning }) {
+    const about = this.fileOfNotice(key, message);
     if (warning) {
-      this.app.addWarn(message);
+      this.app.addWarn(about + message);
       return;
     }
     // Of a copy ("Markdown: /home/…/name.md") the name says enough; the button of the record opens its folder.
-    this.app.addInfo(errorText(String(message).replace(/^(\S+: )\/.*\//, '$1'), 140));
+    this.app.addInfo(about + errorText(String(message).replace(/^(\S+: )\/.*\//, '$1'), 140));
   },
 };
 

@@ -45,6 +45,13 @@ export const historyMethods = {
     else this.app.addError(text);
   },
 
+  /** The beginning of a notice that tells neither by its words nor by the open record which of many files it is about. */
+  fileOfNotice(key, message) {
+    const row = this.app.findJob(key);
+    const isShown = this.app.state.screen === 'job' && row === this.app.activeJob();
+    return !row || isShown || message.includes(basename(key).replace(/\.[^.]+$/, '')) ? '' : `«${row.name}»: `;
+  },
+
   /** The row of a job that was called off: its record comes back as saved, a row without one goes. */
   dropJob(key) {
     this.app.setState((state) => {

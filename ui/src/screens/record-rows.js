@@ -49,7 +49,7 @@ const told = (id) => `${id}-about ${id}-status`;
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
 const plainRow = (row, id, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
   <div class="txt"><button type="button" class="nm" title=${row.name} aria-describedby=${told(id)}
-    onClick=${row.onClick}>${row.name}</button><div class="sub" id=${`${id}-about`}>${joined(row.modeLabel, row.sizeBits)}</div></div>
+    onClick=${row.onClick}>${row.name}</button><div class="sub" id=${`${id}-about`}>${joined(row.folder, row.modeLabel, row.sizeBits)}</div></div>
   ${rowStatus(row, `${id}-status`)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
 
 function dictationRow(row, id) {
