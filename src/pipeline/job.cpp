@@ -44,6 +44,12 @@ bool has_text(const base::Json& record) {
     return !base::json_member(record, "utterances").empty();
 }
 
+// Half a backup, say, or a damaged disk.
+bool lacks_sound(const base::Json& call, float seconds) {
+    return std::ranges::any_of(lines_in(call).value_or(Lines()),
+                               [&](const auto& line) { return line.start > seconds + 2; });
+}
+
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
     return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
@@ -111,10 +117,12 @@ private:
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (transcript.lines.empty() && has_text(stored))
             return base::fail("речь не распознана, прежний текст остался");
+        if (is_call(stored) && lacks_sound(stored, transcript.duration_sec))
+            return base::fail("от записи уцелело только начало, прежний текст остался");
         // Only the question about corrections tells that the names go, too.
-        if (!plan_.pass_on || !base::json_bool(stored, "corrected"))
+        if (!plan_.pass_on || !is_corrected(stored))
             transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
-        transcript.has_given_names |= keeps_text_ && base::json_bool(stored, "corrected");
+        transcript.has_given_names |= keeps_text_ && is_corrected(stored);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));

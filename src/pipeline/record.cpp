@@ -98,7 +98,14 @@ void add_copy(base::Json& record, const Compressed& copy) {
 
 bool is_corrected(const std::string& key) {
     auto record = record_files::load_transcript(key);
-    return record && base::json_bool(*record, "corrected");
+    return record && is_corrected(*record);
+}
+
+bool is_corrected(const base::Json& record) {
+    if (base::json_bool(record, "corrected")) return true;
+    // The first versions didn't mark it, nor what the file was like. Only an edit wrote this number.
+    return base::json_string(record, "kind", "file") == "file" && !record.contains("source_stamp") &&
+           record.contains("num_speakers");
 }
 
 std::vector<std::string> names_in(const base::Json& record) {

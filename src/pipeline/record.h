@@ -23,6 +23,7 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
 
 // The user has corrected the text of the record with the key.
 bool is_corrected(const std::string& key);
+bool is_corrected(const base::Json& record);
 
 base::Json words_json(const asr::Segments& words);  // for pages and files
 // So that the speakers can be told apart anew after a restart.

@@ -151,6 +151,10 @@ std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp
     return stored.is_string() ? std::optional(stored == stamp_text(source)) : std::nullopt;
 }
 
+bool is_another_recording(const base::Json& record, const fs::path& file) {
+    return !base::json_string(record, "source_digest").empty() && !known_beginning(record, file);
+}
+
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {
     return {{"source_stamp", stamp_text(source)},
             {"source_digest", base::file_stamp(file) == source ? digest_of(file, source.size) : ""}};

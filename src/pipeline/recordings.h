@@ -20,6 +20,9 @@ std::string stamp_text(const base::FileStamp& stamp);  // as records keep it
 // Whether the record's job read the source in this state; nothing when the record doesn't tell.
 std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);
 
+// Whether the file surely holds something else than its record was made from.
+bool is_another_recording(const base::Json& record, const fs::path& file);
+
 // Of its record: what the recording will be known by.
 base::Json source_members(const fs::path& file, const base::FileStamp& source);
 // After its sound was read: a file that was written over meanwhile isn't known by what it held before.

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
@@ -58,6 +59,12 @@ std::string place_of(const fs::path& folder) {
     ::statfs(folder.c_str(), &system);
     return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
+}
+
+bool was_made_after(const fs::path& folder, int64_t moment) {
+    struct statx status {};
+    return ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) == 0 &&
+           (status.stx_mask & STATX_BTIME) && status.stx_btime.tv_sec > moment;
 }
 
 // "name" and "name (2)" end the same way.
@@ -228,7 +235,7 @@ private:
     }
 
     // Copying, to a new computer say, may change the files' times, but not their names and lengths. A few
-    // alike tell nothing: recorders use names again.
+    // alike tell nothing: recorders use names again, and some cut what they record into pieces of one length.
     void know_copies(const Found& found) {
         std::vector<Found::const_iterator> copies;
         for (auto file = found.begin(); file != found.end(); ++file) {
@@ -237,8 +244,12 @@ private:
                 settled->second.starts_with(fmt::format("{}:", file->second.stamp.size)))
                 copies.push_back(file);
         }
-        if (2 * copies.size() > settled_.files.size())
-            for (const auto& file : copies) settled_.add(file->first, file->second);
+        if (2 * copies.size() <= settled_.files.size()) return;
+        for (const auto& file : copies) {
+            const auto record = record_files::load_transcript(file->first.native());
+            if (!record || !is_another_recording(*record, file->first))
+                settled_.add(file->first, file->second);
+        }
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
@@ -321,13 +332,19 @@ void start_watcher(AppState& state, bool goes_on) {
     uint64_t generation = ++state.watcher_generation;
     base::Json settings = config::load();
     auto watch = config::watch_settings(settings);
-    if (!watch.enabled || watch.folder.empty()) return base::remove_quietly(Settled::file());
+    if (!watch.enabled || watch.folder.empty()) {
+        // Settings that can't be read now may name the folder again.
+        if (!config::is_damaged()) base::remove_quietly(Settled::file());
+        return;
+    }
     auto settled = Settled::read(watch.folder);
     if (!settled) {
         settled = Settled{.folder = watch.folder};
-        // Earlier versions kept only the moment.
+        // Earlier versions kept only the moment. A folder made since then was copied, to a new computer say.
         const base::Json* until = config::find(settings, "watch.seen_until");
-        if (goes_on && until && until->is_number_integer()) settled->seen_until = until->get<int64_t>();
+        if (goes_on && until && until->is_number_integer() &&
+            !was_made_after(watch.folder, until->get<int64_t>()))
+            settled->seen_until = until->get<int64_t>();
     }
     auto started = base::spawn_detached("kv-watch", [&state, settled = std::move(*settled), generation] {
         Watcher(state, settled, generation).run();

@@ -168,6 +168,7 @@ void refresh(Index& index) {
         base::log_warn("каталог истории не читается ({}) — отдаю индекс как есть",
                        base::system_error_text(errno));
         index.watch = FolderWatch(index.folder);  // what it told of is still to be seen
+        index.unreadable = std::max<size_t>(index.entries->size(), 1);
         return;
     }
     std::vector<const Entry*> kept;

@@ -13,6 +13,13 @@ import { SETTINGS, correct, grow, sounds, start } from './media-files.mjs';
 /** What the log says in place of a file's path. */
 const inLog = (file) => `‹${createHash('sha256').update(file).digest('hex').slice(0, 4)}›${extname(file)}`;
 
+/** Another folder with the same files, which have times of their own. */
+function copyAnew(folder) {
+  cpSync(folder, `${folder}-copy`, { recursive: true });
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder}-copy`, folder);
+}
+
 test('files that come into the watched folder are taken once, when they are complete', async (t) => {
   const app = await start(t);
   const folder = join(app.home, 'media');
@@ -77,6 +84,16 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
   assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
   assert.deepEqual([grown, future].map((each) => next.log().includes(`${inLog(each)} (watch`)), [true, false]);
+
+  // The same settings of an earlier version, copied to a new computer along with the folder.
+  await next.stop();
+  app.media('never.wav', 'A.wav');
+  copyAnew(folder);
+  rmSync(next.path('watched.json'));
+  const last = await start(t, { home: app.home });
+  await until(() => last.exists('watched.json'), 'the first look at the folder');
+  app.media('last.wav', 'silence.wav');
+  assert.equal((await last.event('job:queued')).payload.name, 'last.wav');
 });
 
 test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {
@@ -101,17 +118,17 @@ test('the watched folder replaces no corrections unasked, and another folder und
   await app.event('job:done');
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
 
-  // Another disk, or computer: the copied files have times of their own.
+  // Another disk, or computer. What is as long may still be another recording.
+  app.media('kept.wav', 'other.wav');
+  await app.event('job:done', ({ key }) => key.endsWith('kept.wav'));
   await app.stop();
-  const copy = join(app.home, 'copy');
-  cpSync(folder, copy, { recursive: true });
-  rmSync(folder, { recursive: true });
-  renameSync(copy, folder);
+  copyAnew(folder);
+  const bytes = readFileSync(join(folder, 'new.wav'));
+  writeFileSync(join(folder, 'new.wav'), Buffer.concat([bytes.subarray(0, 44), bytes.subarray(200_044), bytes.subarray(44, 200_044)]));
   app.media('last.wav', 'silence.wav');
   const next = await start(t, { home: app.home });
-  assert.equal((await next.event('job:queued')).payload.name, 'last.wav');
-  await next.event('job:done');
-  assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued'), []);
+  for (const name of ['last.wav', 'new.wav']) await next.event('job:done', ({ key }) => key === join(folder, name));
+  assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name).sort(), ['last.wav', 'new.wav']);
 });
 
 test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {
@@ -141,6 +158,11 @@ test('the watched folder tries again what it could not finish, and asks again wh
   renameSync(app.path('away'), app.path('transcripts'));
   const later = app.media('later.wav', 'B.wav');
   app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), seen_until: 4e9 }));  // the clock was ahead
+  renameSync(app.path('config.json'), app.path('settings'));
+  mkdirSync(app.path('config.json'));  // can't be read for once
+  await (await start(t, { home: app.home })).stop();
+  rmSync(app.path('config.json'), { recursive: true });
+  renameSync(app.path('settings'), app.path('config.json'));
   const next = await start(t, { home: app.home });
   for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
   assert.equal((await next.event('job:held')).payload.key, corrected);

@@ -109,6 +109,12 @@ TEST(Plan, FollowsTheActionElseTheSwitches) {
     }
 }
 
+TEST(Corrections, OfTheFirstVersionsCountWithoutTheirMark) {
+    EXPECT_TRUE(is_corrected(base::Json{{"num_speakers", 0}}));
+    EXPECT_FALSE(is_corrected(base::Json{{"num_speakers", 2}, {"source_stamp", "1:1"}}));
+    EXPECT_FALSE(is_corrected(base::Json{{"updated_at", 1}})) << "a voice was named elsewhere";
+}
+
 TEST(Compression, NamesStayShortFragments) {
     EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->name, "a.b_small.mp4");
     EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->part, "a.b_small.part.mp4");

@@ -307,6 +307,12 @@ TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
     };
     ASSERT_TRUE(*regenerate(state, own, true, "speakers"));
     EXPECT_EQ(event("job:done")["names"], Names{"Вы"});
+
+    // Said when the sound was whole.
+    const Json line = {{"start", 60}, {"end", 61}, {"text", "Да."}, {"speaker", 0}};
+    record("own.wav", {"Вы"}, {}, {{"kind", "call"}, {"utterances", Json::array({line})}});
+    ASSERT_TRUE(*regenerate(state, own, true));
+    EXPECT_TRUE(event("job:error")["message"].get<std::string>().ends_with("прежний текст остался"));
 }
 
 TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnEarlierModel) {

@@ -31,6 +31,9 @@ protected:
 TEST_F(Store, PagesLoseNothingWhenRecordsGo) {
     EXPECT_EQ(store::history_page({}),
               R"({"items":[],"nextCursor":null,"total":0,"kinds":[],"unreadable":0})");
+    write(record_files::history_dir(), "");  // a folder that can't be opened, as one of another account
+    EXPECT_EQ(page()["unreadable"], 1);
+    fs::remove(record_files::history_dir());
     fs::create_directories(record_files::history_dir());
     fs::create_symlink("/proc/self/mem", record_files::history_dir() / "1.json");  // nobody can read that
     fs::create_directories(record_files::history_dir() / "2.json");                // no record

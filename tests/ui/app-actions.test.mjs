@@ -303,6 +303,21 @@ test('at most three notices stand, the newest ones', async () => {
   assert.deepEqual(await page.evaluate(() => app.state.toasts.map((toast) => toast.text)), ['два', 'три', 'четыре']);
 });
 
+test('a switch or choice that could not be stored shows what holds', async () => {
+  await page.evaluate(() => {
+    Object.assign(fake.replies, { set_config_value: { fails: 'на диске не осталось места' }, get_config: { model: { device: 'gpu' } } });
+    fake.replies.ai_config.model = 'stored';
+    app.enableAi(false);
+    app.setDevice('cpu');
+  });
+  await page.waitForFunction(() => app.state.device === 'gpu' && app.state.ai.enabled && app.state.ai.model === 'stored');
+  await page.evaluate(() => {
+    delete fake.replies.set_config_value;
+    fake.replies.ai_config.model = 'a/b';
+    return app.backend.loadAi();
+  });
+});
+
 test('a removed call program comes back with its old rules', async () => {
   const rules = () => page.evaluate(() => Object.fromEntries(app.state.callsKnownApps.map(({ exe, rule }) => [exe, rule])));
   await page.evaluate(() => app.removeCallApp(['zoom', 'cpthost']));

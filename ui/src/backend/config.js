@@ -70,9 +70,15 @@ const FROM_CONFIG = [
 /** The setting that a field is written to. */
 export const settingOf = (field) => FROM_CONFIG.find(([name]) => name === field)[1];
 
+const stateFrom = (config, settings) => Object.fromEntries(settings.map(([field, path, fallback, read]) => (
+  [field, read(readSetting(config, path, fallback), fallback)])));
+
+/** What the setting's switch or choice stands at; nothing for a text, which may be half typed. */
+export const choiceFromConfig = (config, setting) => (
+  stateFrom(config, FROM_CONFIG.filter(([, path, , read]) => path === setting && read !== text)));
+
 export function stateFromConfig(config) {
-  const state = Object.fromEntries(FROM_CONFIG.map(([field, path, fallback, read]) => (
-    [field, read(readSetting(config, path, fallback), fallback)])));
+  const state = stateFrom(config, FROM_CONFIG);
   const toFolder = isOn(readSetting(config, 'output.kb_enabled', 0));
   state.destMode = oneOf('app', 'near', 'folder')(readSetting(config, 'output.dest'), toFolder ? 'folder' : 'app');
   // A stored key never reaches the field: it holds only what is being typed.

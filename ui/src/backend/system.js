@@ -1,6 +1,7 @@
 // Settings, integrations, models, storage, speed, updates and feedback.
 import { asList } from '../common.js';
 import { errorText, fmtBytes } from '../format.js';
+import { choiceFromConfig } from './config.js';
 
 export const NO_LINE = 'нет интернета — жду связи';
 
@@ -19,8 +20,13 @@ export const systemMethods = {
 
   /** Resolves after the write, so that a command reading the key can follow it. */
   setConfig(key, value) {
-    this._configWrite = this.loudly('set_config_value', { key, value });
+    this._configWrite = this.loudly('set_config_value', { key, value }, { failed: () => this.showStored(key) });
     return this._configWrite;
+  },
+  /** On a full disk, say, a switch goes back: it would promise what isn't done, that nothing is sent even. */
+  showStored(key) {
+    if (['ai.enabled', 'ai.think'].includes(key)) return this.loadAi();
+    return this.quietly('get_config', {}, (config) => choiceFromConfig(config, key));
   },
   /** Writes keep their order, but a command of another area may overtake them: one that reads settings waits here. */
   async afterWrites(command) {
@@ -41,10 +47,14 @@ export const systemMethods = {
   setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }); },
   setWatchEnabled(enabled) {
     // That no folder is chosen yet is no failure: the field that asks for it has just appeared.
-    const isFirstStep = enabled && !this.app.state.watchFolder;
-    return this[isFirstStep ? 'quietly' : 'loudly']('set_watch_enabled', { enabled });
+    if (enabled && !this.app.state.watchFolder) return this.quietly('set_watch_enabled', { enabled });
+    return this.loudly('set_watch_enabled', { enabled }, { failed: () => this.app.setState({ watchOn: !enabled }) });
   },
-  setCompression(on, height) { return this.loudly('set_compression', { value: on, height: height || null }); },
+  setCompression(on, height) {
+    return this.loudly('set_compression', { value: on, height: height || null }, {
+      failed: () => this.showStored('switches.compression'),
+    });
+  },
   resetConfig() {
     const reload = () => this.loadInitial({ afterReset: true });
     return this.loudly('reset_config', {}, {
