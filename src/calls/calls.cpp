@@ -44,7 +44,11 @@ bool is_taken(const Recording& recording) {
 void hand_on(const pipeline::AppState& jobs, const sinks::Transcript& text) {
     if (text.lines.empty()) return;
     jobs.text_ready(base::path_text(text.source));
-    for (const std::string& message : sinks::deliver(text)) base::log_info("созвон: {}", message);
+    for (const sinks::Message& message : sinks::deliver(text)) {
+        base::log_info("созвон: {}", message.text);
+        // After a call the window is seldom open.
+        if (message.is_failure) platform::notify("Расшифровка созвона", message.text);
+    }
 }
 
 }  // namespace

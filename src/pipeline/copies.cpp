@@ -131,8 +131,7 @@ base::Result<> refresh_copies(const base::Json& record) {
 
 void refresh_copies(const AppState& state, const base::Json& record) {
     if (auto copied = refresh_copies(record); !copied)
-        Events(state, base::json_string(record, "key"))
-            .send("job:log", {{"message", copied.error().text}, {"warning", true}});
+        Events(state, base::json_string(record, "key")).warn(copied.error().text);
 }
 
 }  // namespace pipeline

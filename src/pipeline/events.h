@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pipeline/pipeline.h"
+#include "sinks/sinks.h"
 
 namespace pipeline {
 
@@ -23,6 +24,12 @@ public:
         send("job:stage", std::move(payload));
     }
     void log(const std::string& message) const { send("job:log", {{"message", message}}); }
+    void warn(const std::string& message) const {
+        send("job:log", {{"message", message}, {"warning", true}});
+    }
+    void tell(const sinks::Message& message) const {
+        message.is_failure ? warn(message.text) : log(message.text);
+    }
     const std::string& key() const { return key_; }
 
 private:

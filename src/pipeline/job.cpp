@@ -162,9 +162,9 @@ private:
     void deliver(const NewTranscript& transcript) {
         auto text =
             sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
-        for (const std::string& message : sinks::deliver(text, cancel_)) {
-            base::log_info("задача: {}", message);  // there may be no page to tell
-            events_.log(message);
+        for (const sinks::Message& message : sinks::deliver(text, cancel_)) {
+            base::log_info("задача: {}", message.text);  // there may be no page to tell
+            events_.tell(message);
         }
     }
 
@@ -234,7 +234,7 @@ private:
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
             if (!plan_.pass_on && has_text(stored))
                 return base::fail_text(kOneVoice);  // no other was asked for
-            events_.send("job:log", {{"message", kOneVoice}, {"warning", true}});
+            events_.warn(kOneVoice);
             count.reset();
         }
         if (recognised->voices)
@@ -337,14 +337,13 @@ private:
         const std::string trouble = fmt::format("оборван или повреждён: расшифровано только {} из {}",
                                                 clock(seconds), clock(promised));
         base::log_warn("задача: {} {}", queued_.path, trouble);
-        events_.send("job:log", {{"message", fmt::format("«{}» {}", display_name(queued_.path), trouble)},
-                                 {"warning", true}});
+        events_.warn(fmt::format("«{}» {}", display_name(queued_.path), trouble));
     }
 
     // They cost the speakers, not the transcript.
     void note_lost_voices(const std::string& reason) {
         base::log_warn("голоса не разделены: {}", reason);
-        events_.log(fmt::format("Голоса не разделены: {}", reason));
+        events_.warn(fmt::format("Голоса не разделены: {}", reason));
     }
 
     // What the user asked for this record, else the given number.
@@ -363,13 +362,13 @@ private:
             const std::string message =
                 fmt::format("Видео сжато, но история не сохранилась: {}", noted.error().text);
             if (!plan_.recognise) return base::fail_text(message);
-            events_.log(message);
+            events_.warn(message);
             return {};
         }
         if (copy.error().cancelled() || !plan_.recognise) return base::pass(copy);
         std::string_view reason = copy.error().text;
         if (reason.starts_with(kNotCompressed)) reason.remove_prefix(kNotCompressed.size());
-        events_.log(fmt::format("Сжатие не удалось: {}", reason));
+        events_.warn(fmt::format("Сжатие не удалось: {}", reason));
         return {};
     }
 

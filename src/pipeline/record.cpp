@@ -81,7 +81,7 @@ bool trash_source(const Events& events, const base::Json& settings, const Compre
         config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source.size;
     if (!wanted || base::file_stamp(events.key()) != copy.source) return false;  // another file by now
     auto moved = record_files::move_to_trash(events.key());
-    if (!moved) events.log(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
+    if (!moved) events.warn(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
     return moved.has_value();
 }
 
@@ -178,7 +178,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);
-    for (const std::string& message : copies.messages) events.log(message);
+    for (const sinks::Message& message : copies.messages) events.tell(message);
     return written;
 }
 

@@ -44,7 +44,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     if (!installed && models::components_ready(wanted & ~models::kSpeakerModels) &&
         !has_speakers(record_files::load_transcript(job.path).value_or(base::Json()))) {
         plan.separate = false;
-        events.log("Спикеры не разделены — " + installed.error().text);
+        events.warn("Спикеры не разделены — " + installed.error().text);
         return true;
     }
     if (!installed && state.queue.drop(job)) {

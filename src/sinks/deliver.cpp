@@ -19,7 +19,13 @@ base::Result<int> post_json(const std::string& url, const Json& body, const base
                                      .allow_plain = true,
                                      .stall_limit = kStallLimit,
                                      .cancel = &cancel});
-    if (!response) return base::fail_text(response.error().text);
+    if (!response) {
+        using enum base::HttpProblem;
+        const auto problem = response.error().problem;
+        // A scenario may work for minutes before it answers: who sends the text again has it there twice.
+        const bool may_be_there = problem == stalled || problem == timeout || problem == partial;
+        return base::fail("{}{}", response.error().text, may_be_there ? ", но запрос мог дойти" : "");
+    }
     if (response->status < 200 || response->status > 299)
         return base::fail("код ответа {}", response->status);
     return response->status;
@@ -50,15 +56,15 @@ struct Delivery {
 };
 
 // Each answers its message; nothing when it is switched off or something it needs isn't set.
-using Message = std::optional<std::string>;
+using Outcome = std::optional<Message>;
 
 template <class T>
-Message told(const char* name, const base::Result<T>& done) {
-    return done ? fmt::format("{}: {}", name, *done)
-                : fmt::format("{} не удалось: {}", name, done.error().text);
+Outcome told(const char* name, const base::Result<T>& done) {
+    if (!done) return Message{fmt::format("{} не удалось: {}", name, done.error().text), true};
+    return Message{fmt::format("{}: {}", name, *done)};
 }
 
-Message to_obsidian(const Delivery& delivery) {
+Outcome to_obsidian(const Delivery& delivery) {
     const Json* on = config::find(delivery.settings, "integrations.obsidian.enabled");
     const std::string folder = delivery.setting("integrations.obsidian.folder");
     if (!on || *on != true || folder.empty()) return std::nullopt;
@@ -66,17 +72,17 @@ Message to_obsidian(const Delivery& delivery) {
     return told("Obsidian", file ? base::Result<std::string>(base::path_text(*file)) : base::pass(file));
 }
 
-Message to_notion(const Delivery& delivery) {
+Outcome to_notion(const Delivery& delivery) {
     const auto permit = delivery.ask(consent::Way::notion);
     if (!permit) return std::nullopt;
     const std::string page = delivery.setting("integrations.notion.parent_page");
     auto token = config::notion_token(delivery.settings);
-    if (!token) return "Notion: не удалось прочитать ключ: " + token.error().text;
+    if (!token) return Message{"Notion: не удалось прочитать ключ: " + token.error().text, true};
     if (token->empty() || page.empty()) return std::nullopt;
     return told("Notion", export_notion(*token, page, delivery.transcript, permit->leave(), delivery.cancel));
 }
 
-Message to_webhook(const Delivery& delivery) {
+Outcome to_webhook(const Delivery& delivery) {
     const auto permit = delivery.ask(consent::Way::webhook);
     const std::string url = delivery.setting("integrations.webhook.url");
     if (!permit || url.empty()) return std::nullopt;
@@ -85,10 +91,10 @@ Message to_webhook(const Delivery& delivery) {
 
 }  // namespace
 
-std::vector<std::string> deliver(const Transcript& transcript, const base::CancelFlag& cancel) {
-    std::vector<std::string> messages;
+std::vector<Message> deliver(const Transcript& transcript, const base::CancelFlag& cancel) {
+    std::vector<Message> messages;
     for (auto send : {to_obsidian, to_notion, to_webhook}) {
-        Message message = send({.transcript = transcript, .cancel = cancel});
+        Outcome message = send({.transcript = transcript, .cancel = cancel});
         if (cancel.is_set()) break;
         if (message) messages.push_back(std::move(*message));
     }

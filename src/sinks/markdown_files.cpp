@@ -149,7 +149,8 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
         if (saved)
             kept = std::move(*saved);
         else
-            copies.messages.push_back(fmt::format("Копия расшифровки не сохранена: {}", saved.error().text));
+            copies.messages.push_back(
+                {fmt::format("Копия расшифровки не сохранена: {}", saved.error().text), true});
     };
     keep(copies.app_md,
          save_transcript_md_default(transcript, naming, record_files::untouched_copy(record, "app_md")));
@@ -158,7 +159,7 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
                  return record_files::untouched_copy(record, "saved_md");
              }));
     if (const auto& shown = copies.saved_md ? copies.saved_md : copies.app_md)
-        copies.messages.push_back("Markdown: " + base::path_text(*shown));
+        copies.messages.push_back({"Markdown: " + base::path_text(*shown)});
     return copies;
 }
 

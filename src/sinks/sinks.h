@@ -27,6 +27,13 @@ struct Transcript {
     std::vector<record_files::Utterance> words = {};  // as they were heard, by start; subtitles follow them
     float video_start_sec = 0;                        // in the sound; subtitles go by the video
 };
+// For the user.
+struct Message {
+    std::string text;
+    bool is_failure = false;
+    bool operator==(const Message&) const = default;
+};
+
 Transcript transcript_of(const fs::path& source, std::vector<record_files::Utterance> lines,
                          std::vector<std::string> names, float duration_sec);
 
@@ -63,7 +70,7 @@ base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, cons
 // Both copies of a finished job, as the settings want them.
 struct Copies {
     std::optional<fs::path> app_md, saved_md;  // for the record's members of these names
-    std::vector<std::string> messages;         // for the user, once the record is saved
+    std::vector<Message> messages;             // once the record is saved
 };
 // record: the stored one of the same file, or null. temporary: the source's folder will be deleted.
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
@@ -73,7 +80,7 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
 
 // Those that are switched on when their turn comes, one after another; a failure doesn't stop the next.
 // Answers a message for each. The transcript is that of its source's record.
-std::vector<std::string> deliver(const Transcript& transcript, const base::CancelFlag& cancel = {});
+std::vector<Message> deliver(const Transcript& transcript, const base::CancelFlag& cancel = {});
 
 base::Result<std::string> notion_test(const std::string& parent_page);  // the page's title
 base::Result<std::string> webhook_test(const std::string& url);         // that the address answered

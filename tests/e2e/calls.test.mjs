@@ -9,6 +9,7 @@ import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { startModels } from './model-servers.mjs';
+import { hearNotices } from './notices.mjs';
 import { placeOf, press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
@@ -16,8 +17,8 @@ import { chooseInTray } from './tray.mjs';
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 const [THEIR_VOICE, MY_VOICE] = ['1-sentence-male.wav', '3-dictation.wav'].map((name) => join(SPEECH, 'samples', name));
 
-function startKorvel(t, home, calls, ai) {
-  const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls, ai };
+function startKorvel(t, home, calls, more) {
+  const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, calls, ...more };
   return Korvel.start(t, { home, settings, env: { KORVEL_RESOURCES: join(SPEECH, 'resources') } });
 }
 
@@ -29,8 +30,11 @@ const badgeWindow = () => windowNamed('Созвон');
 test('a call in a browser is offered, recorded from the badge, shown while it is said and saved when it ends', async (t) => {
   const home = newHome(t, join(SPEECH, 'models'));
   const models = await startModels(t);
-  const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } },
-    { provider: 'custom', base_url: models.address, model: 'small', summary: { autostart: true } });
+  const told = await hearNotices(t);
+  const app = await startKorvel(t, home, { enabled: true, rules: { chromium: 'ask' } }, {
+    ai: { provider: 'custom', base_url: models.address, model: 'small', summary: { autostart: true } },
+    integrations: { obsidian: { enabled: true, folder: join(home, 'missing') } },
+  });
   const leave = await joinMeeting(t, THEIR_VOICE);
   const { payload: offer } = await app.event('call:detected');
   assert.equal(offer.exe, 'chromium');
@@ -51,6 +55,7 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
 
   leave();
   await app.event('call:finished');
+  await told('Obsidian не удалось: папки нет');
   await badgeSays(app, 'Созвон закончен · Chromium');
   const [record] = await app.call('history_list');
   assert.equal(record.names[0], 'Вы');

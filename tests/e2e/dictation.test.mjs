@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { VOICE, keyDown, keyUp, openField, startDictating } from './dictation.mjs';
 import { until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
+import { hearNotices } from './notices.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 
 const WORDS = /день|коллег|будет|готов|отчет/;
@@ -114,16 +115,12 @@ test('quitting in the middle of a dictation still delivers it', async (t) => {
 });
 
 test('without a microphone the orb turns red, the desktop is told why, and nothing sticks', async (t) => {
-  const bus = spawn('dbus-monitor', ['member=Notify']);
-  t.after(() => bus.kill('SIGKILL'));
-  let heard = '';
-  bus.stdout.setEncoding('utf8').on('data', (text) => { heard += text; });
-  await until(() => heard.includes('NameLost'), 'the monitor of the bus');
+  const told = await hearNotices(t);
   const app = await startDictating(t, {}, { PULSE_SERVER: 'unix:/nowhere' });
   keyDown();
   const { phase: end, note } = await outcome(app);
   assert.equal(end, 'failed');
-  await until(() => heard.includes(note), 'the notification');
+  await told(note);
   await until(() => app.evaluate('document.getElementById("wrap").dataset.phase === "failed"', 'dictation').catch(() => false), 'a red orb');
   await until(() => !orbWindow(), 'the orb to go');
   await assert.rejects(app.call('dictation_start_in_app'), { message: note });

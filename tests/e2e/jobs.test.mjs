@@ -284,7 +284,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
 
 test('another recording under the same path gets a record of its own; the earlier one keeps what it had', async (t) => {
   const notes = mkdtempSync(join(tmpdir(), 'korvel-notes-'));
-  t.after(() => rmSync(notes, { recursive: true }));
+  t.after(() => rmSync(notes, { recursive: true, force: true }));
   const app = await start(t, { settings: { integrations: { obsidian: { enabled: true, folder: notes } } } });
   const file = app.media('REC001.wav', 'B.wav');
   await app.process(file);
@@ -312,8 +312,10 @@ test('another recording under the same path gets a record of its own; the earlie
 
   // Only the time has changed, so it is the same recording.
   utimesSync(file, new Date(), new Date());
+  rmSync(notes, { recursive: true });
   await app.process(file);
   assert.equal(await app.call('history_total'), 2);
+  await app.event('job:log', ({ message, warning }) => warning && message.startsWith('Obsidian не удалось'));
 });
 
 test('a corrected record keeps its recording whatever becomes of the file', async (t) => {

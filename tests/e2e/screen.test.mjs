@@ -1,11 +1,11 @@
 // Screen recordings of the real display, with the real sound server.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { Korvel, newHome, until } from './korvel.mjs';
+import { hearNotices } from './notices.mjs';
 import { which, xdotool } from './programs.mjs';
 import { colours, filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
@@ -150,13 +150,9 @@ test('a video that its disk cannot hold is told about, and waits', async (t) => 
   await app.call('set_config_value', { key: 'recording.dir', value: '' });
   await app.stop();
 
-  const bus = spawn('dbus-monitor', ['--session', "member='Notify'"]);
-  t.after(() => bus.kill());
-  let told = '';
-  bus.stdout.setEncoding('utf8').on('data', (text) => { told += text; });
-  await until(() => told, 'the bus');
+  const told = await hearNotices(t);
   await Korvel.start(t, { home, env, page: false });
-  await until(() => told.includes(`«${stick}» не хранит таких больших файлов`), 'news of the video');
+  await told(`«${stick}» не хранит таких больших файлов`);
 });
 
 test('a start that can only fail says why, and a call then is recorded as sound', async (t) => {

@@ -43,7 +43,12 @@ protected:
 
     std::vector<std::string> deliver(const Json& settings) {
         EXPECT_TRUE(config::save(settings));
-        return sinks::deliver(transcript);
+        std::vector<std::string> texts;
+        for (const auto& [text, is_failure] : sinks::deliver(transcript)) {
+            EXPECT_EQ(is_failure, text.find("не удалось") != text.npos) << text;
+            texts.push_back(text);
+        }
+        return texts;
     }
 
     FileServer server;
@@ -159,8 +164,11 @@ TEST_F(DeliveriesTest, OneFailureDoesNotStopTheNextDelivery) {
     server.once("/hook?key=hidden", FileServer::answer(302, "", "Location: /v1/pages\r\n"));
     EXPECT_THAT(deliver(settings),
                 ElementsAre("Obsidian: " + (home / "A.md").string(), "Вебхук не удалось: код ответа 302"));
-    integrations["webhook"]["url"] = " ";
     integrations["obsidian"]["enabled"] = false;
+    server.once("/hook?key=hidden", "");
+    EXPECT_THAT(deliver(settings),
+                ElementsAre("Вебхук не удалось: соединение оборвалось, но запрос мог дойти"));
+    integrations["webhook"]["url"] = " ";
     EXPECT_TRUE(deliver(settings).empty());
 
     EXPECT_EQ(*sinks::webhook_test(server.host + "/hook?key=hidden"), "Адрес ответил: 200");

@@ -56,17 +56,18 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
     };
     auto only_own = sinks::save_copies(settings("app"), transcript, {});
     EXPECT_FALSE(only_own.saved_md);
-    EXPECT_THAT(only_own.messages, ElementsAre("Markdown: " + only_own.app_md->string()));
+    EXPECT_THAT(only_own.messages, ElementsAre(sinks::Message{"Markdown: " + only_own.app_md->string()}));
 
     auto near = sinks::save_copies(settings("near"), transcript, {});
     EXPECT_EQ(*near.saved_md, home / "Видео/Встреча_ 1.md");
-    EXPECT_THAT(near.messages, ElementsAre("Markdown: " + near.saved_md->string()));
+    EXPECT_THAT(near.messages, ElementsAre(sinks::Message{"Markdown: " + near.saved_md->string()}));
     EXPECT_FALSE(sinks::save_copies(settings("near"), transcript, {}, true).saved_md);
 
     auto unplugged = sinks::save_copies(settings("folder"), transcript, {});
-    EXPECT_THAT(unplugged.messages,
-                ElementsAre("Копия расшифровки не сохранена: папки нет: " + notes.string(),
-                            "Markdown: " + unplugged.app_md->string()));
+    EXPECT_THAT(
+        unplugged.messages,
+        ElementsAre(sinks::Message{"Копия расшифровки не сохранена: папки нет: " + notes.string(), true},
+                    sinks::Message{"Markdown: " + unplugged.app_md->string()}));
     fs::create_directory(notes);
     const Json older{{"output", {{"kb_enabled", 1}, {"kb_folder", notes.string()}}}};
     EXPECT_EQ(sinks::save_copies(older, transcript, {}).saved_md, notes / (today + " · Встреча_ 1.md"));
@@ -103,5 +104,6 @@ TEST_F(MarkdownFilesTest, AFolderThatDoesNotAnswerCostsOnlyItsCopy) {
         return fs::exists(home / "Видео/Встреча_ 1 (2).md");
     })) << "what comes too late is an odd copy";
     EXPECT_THAT(saving->take()->messages,
-                ElementsAre(HasSubstr("не отвечает"), "Markdown: " + copies.app_md->string()));
+                ElementsAre(testing::Field(&sinks::Message::text, HasSubstr("не отвечает")),
+                            sinks::Message{"Markdown: " + copies.app_md->string()}));
 }

@@ -290,6 +290,22 @@ test('closing saves first; a hanging write asks instead of losing edits', () => 
   assert.equal(await page.evaluate(() => app.state.closing), false);
 }));
 
+test('a notice that comes while the window is hidden is there when it shows again', () => withPage({}, async (page) => {
+  await stopClock(page);
+  const show = (isShown) => page.evaluate((hidden) => {
+    Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, !isShown);
+  const toasts = () => page.evaluate(() => app.state.toasts.length);
+  await show(false);
+  await page.evaluate(() => fake.emit('job:log', { message: 'Notion не удалось: Notion не принял ключ', warning: true }));
+  await page.clock.runFor(60_000);
+  assert.equal(await toasts(), 1);
+  await show(true);
+  await page.clock.runFor(60_000);
+  assert.equal(await toasts(), 0);
+}));
+
 test('the close waits for a settings field that was left a moment ago', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     fake.replies.set_config_value = new Promise((done) => { window.written = done; });
