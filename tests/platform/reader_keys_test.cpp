@@ -18,6 +18,7 @@ public:
     struct Question {
         GDBusMethodInvocation* call;
         std::string key;
+        int time;
         void answer(bool keep) const {
             g_dbus_method_invocation_return_value(call, g_variant_new("(b)", keep));
         }
@@ -56,8 +57,12 @@ private:
     static void on_call(GDBusConnection*, const char*, const char*, const char*, const char*,
                         GVariant* arguments, GDBusMethodInvocation* call, gpointer self) {
         const char* key = "";
-        g_variant_get_child(g_variant_get_child_value(arguments, 0), 5, "&s", &key);
-        static_cast<Reader*>(self)->asked.push_back({call, key});
+        int time = 0;
+        GVariant* told = g_variant_get_child_value(arguments, 0);
+        g_variant_get_child(told, 4, "i", &time);
+        g_variant_get_child(told, 5, "&s", &key);
+        static_cast<Reader*>(self)->asked.push_back({call, key, time});
+        g_variant_unref(told);
     }
 
     Object<GDBusConnection> bus_;
@@ -104,6 +109,28 @@ TEST(ReaderKeys, OnlyTheKeysWaitForAScreenReaderWhichMayKeepThem) {
     DesktopSession::act("key f");
     EXPECT_TRUE(DesktopSession::wait([&] { return text() == "acdef"; })) << text();
     EXPECT_EQ(reader.asked.size(), 10u);
+    gtk_widget_destroy(window);
+    platform::native::let_only_keys_wait_for_readers();
+}
+
+// A reader takes no key without a time for a command.
+TEST(ReaderKeys, WhatIsTypedIsNoCommandOfTheReader) {
+    DesktopSession::get();
+    platform::native::let_only_keys_wait_for_readers(60'000);
+    GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_widget_show_all(window);
+    gtk_window_present(GTK_WINDOW(window));
+    ASSERT_TRUE(DesktopSession::wait([&] { return gtk_window_is_active(GTK_WINDOW(window)); }));
+
+    Reader reader;
+    DesktopSession::act("key h H Return KP_Add ctrl+h keydown Insert key h keyup Insert key h");
+    std::string commands;
+    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 20; })) << reader.asked.size();
+    for (const auto& [call, key, time] : reader.asked)
+        if (time) commands += key + " ";
+    EXPECT_EQ(commands, "Shift_L Shift_L Return Return + + Control_L h Control_L Insert h h Insert ");
+    for (const auto& question : reader.asked) question.answer(false);
+    reader.leave();
     gtk_widget_destroy(window);
     platform::native::let_only_keys_wait_for_readers();
 }

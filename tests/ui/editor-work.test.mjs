@@ -536,7 +536,13 @@ test('the filter window builds a chain, and what fails stands at its filter', as
   await page.keyboard.press('F2');
   await page.waitForSelector('.flt-row input');
   assert.equal(await page.inputValue('.flt-row input'), 'Зал');
-  await page.keyboard.type('Большой зал');
+  await page.keyboard.type('Большой ');
+  await page.evaluate(() => {  // another window comes to the front, and this one again
+    document.hasFocus = () => false;
+    document.activeElement.dispatchEvent(new Event('blur'));
+    delete document.hasFocus;
+  });
+  await page.keyboard.type('зал');
   await page.keyboard.press('Enter');
   await page.dragAndDrop('.flt-row >> nth=2', '.flt-row >> nth=0');
   await page.waitForFunction(() => ed.p.sound.filters.mix[0].label);

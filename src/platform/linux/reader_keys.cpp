@@ -26,7 +26,8 @@ struct Key {
 struct Readers {
     Object<GDBusConnection> bus;
     bool listen = false;
-    int patience = 0;  // ms
+    int patience = 0;              // ms
+    bool command_follows = false;  // the key is held that makes others a reader's commands
     std::deque<std::unique_ptr<Key>> waiting;
     AtkUtilClass gtk;  // its own way to tell them the keys
 };
@@ -69,12 +70,25 @@ std::string text_of(const GdkEventKey& key) {
     return {text, static_cast<size_t>(g_unichar_to_utf8(letter, text))};
 }
 
+// Letters also lead a reader through web pages. In ours they find nothing, but until it has heard that a text
+// field has the focus it takes what is typed there for such commands.
+bool is_only_typed(const GdkEventKey& key) {
+    const guint name = key.keyval;
+    if (name == GDK_KEY_Insert || name == GDK_KEY_KP_Insert || name == GDK_KEY_Caps_Lock)
+        readers().command_follows = key.type == GDK_KEY_PRESS;
+    const bool is_character =
+        gdk_keyval_to_unicode(name) && name >> 8 != 0xff;  // the keypad's are commands, too
+    return is_character && !readers().command_follows &&
+           !(key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK | GDK_MOD4_MASK));
+}
+
 void ask(std::unique_ptr<Key> waiting) {
     const GdkEventKey& key = waiting->event->key;
+    const guint32 time = is_only_typed(key) ? 0 : key.time;  // without a time, a reader only tells the key
     GVariant* told =
         g_variant_new("((uinnisb))", key.type == GDK_KEY_PRESS ? 0u : 1u, static_cast<gint32>(key.keyval),
                       static_cast<gint16>(key.hardware_keycode), static_cast<gint16>(key.state),
-                      static_cast<gint32>(key.time), text_of(key).c_str(), TRUE);
+                      static_cast<gint32>(time), text_of(key).c_str(), TRUE);
     g_dbus_connection_call(
         readers().bus.get(), "org.a11y.atspi.Registry", "/org/a11y/atspi/registry/deviceeventcontroller",
         "org.a11y.atspi.DeviceEventController", "NotifyListenersSync", told, G_VARIANT_TYPE("(b)"),

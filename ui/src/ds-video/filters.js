@@ -7,7 +7,7 @@ import { own } from './controls.js';
 const MENU_W = 230;
 
 function nameField({ value, onCommit, onCancel }) {
-  // The field also loses the focus when it goes away; that must not commit what Escape dropped.
+  // The field also loses the focus when it goes away; that must not commit what Escape dropped. In another window one means to come back.
   const finish = (field, commit) => {
     if (field.dataset.done) return;
     field.dataset.done = '1';
@@ -29,7 +29,7 @@ function nameField({ value, onCommit, onCancel }) {
     field.select();
   };
   return html`<input class="grow" type="text" aria-label="Имя фильтра" maxlength="60" spellcheck=${false} ref=${take} onKeyDown=${onKeyDown}
-    onBlur=${(e) => finish(e.currentTarget, true)} onClick=${own()} onDblClick=${own()} />`;
+    onBlur=${(e) => document.hasFocus() && finish(e.currentTarget, true)} onClick=${own()} onDblClick=${own()} />`;
 }
 
 function rowAction({ key, altKey }, o) {
