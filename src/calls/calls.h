@@ -48,6 +48,7 @@ struct ScreenHooks {
     // At start, for an interrupted record that has the member "video": mends the record, answers the video.
     std::function<std::optional<std::string>(const base::Json& record)> recover_interrupted_video;
     std::function<base::Json()> countdown;  // the one before a recording, or null
+    std::function<bool()> about_to_film;    // the user chooses what to film, or it is counted down
 };
 
 // The switches of the screen recording's settings.

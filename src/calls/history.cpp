@@ -30,8 +30,9 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
 
 bool opens_editor(const Calls& calls) {
     if (!recording_prefs(config::load()).open_editor) return false;
-    // It would cover what is being filmed by now, or take the keyboard from the text that is dictated.
-    return !calls.is_recording() && !(calls.hooks.countdown && !calls.hooks.countdown().is_null()) &&
+    // It would cover what is being filmed by now, or is about to be, or take the keyboard from the text that
+    // is dictated.
+    return !calls.is_recording() && !(calls.hooks.about_to_film && calls.hooks.about_to_film()) &&
            !calls.services.dictates();
 }
 

@@ -45,7 +45,11 @@ bool screen_can_be_recorded() {
 Controls::Controls(Capture& capture)
     : panel(capture, [this] { return picker.shown() || selection_.shown(); }),
       capture_(capture),
-      selection_({"region-", "region.html", "Выделите область", true}) {}
+      selection_({"region-", "region.html", "Выделите область", true}) {
+    capture.calls.hooks.about_to_film = [this] {
+        return panel.shown() || picker.shown() || selection_.shown() || capture_.starting();
+    };
+}
 
 void Controls::open_panel() {
     if (capture_.calls.is_recording() || capture_.counting_down()) return;

@@ -474,7 +474,7 @@ protected:
 };
 
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
-    calls.hooks.countdown = [&] { return calls.is_recording() ? Json() : Json(3); };
+    calls.hooks.about_to_film = [&] { return !calls.is_recording(); };
     for (bool has_begun : {false, true}) {
         recogniser_free = {};
         const std::string key = start({"Экран"}, false, filmed_window());

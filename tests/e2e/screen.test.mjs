@@ -84,7 +84,7 @@ test('the screen with the camera becomes one video, without the preview and the 
 test('a window is recorded alone, with the sound of its program, until it closes; the video waits for its disk', async (t) => {
   const stick = mkdtempSync(join(tmpdir(), 'korvel-stick-'));
   t.after(() => rmSync(stick, { recursive: true, force: true }));
-  const app = await start(t, { mic: false, dir: stick });
+  const app = await start(t, { mic: false, dir: stick, open_editor: true });
   const red = await showWindow(t, { colour: 'red', tone: 440, x: 50, y: 50, width: 320, height: 240 });
   await showWindow(t, { colour: 'blue', tone: 1000, x: 100, y: 100, width: 320, height: 240 });
   await app.call('rec_start_window', { hwnd: red.hwnd, pid: red.pid });
@@ -92,6 +92,7 @@ test('a window is recorded alone, with the sound of its program, until it closes
   rmSync(stick, { recursive: true });
   await red.close();
   await app.event('history:added', (record) => record.video_error === `нет папки «${stick}»`);
+  await app.call('capture_open'); // for the next one, which the editor would cover
   mkdirSync(stick);
 
   const { video, video_mode: mode } = await saved(app);
@@ -101,6 +102,7 @@ test('a window is recorded alone, with the sound of its program, until it closes
   assert.ok(loudness(video, 440) > 0.1);
   assert.ok(loudness(video, 1000) < 0.03);
   await assert.rejects(app.call('rec_start_window', { hwnd: red.hwnd, pid: red.pid }), /Этого окна уже нет/);
+  assert.ok(!app.events.some(({ event }) => event === 'video:open_editor'));
 });
 
 test('after kill -9 the next start makes the video, with the main window, the camera and the tracks', async (t) => {

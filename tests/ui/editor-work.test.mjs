@@ -476,6 +476,28 @@ test('an export goes from the dialog to its end, whatever order its events come 
   assert.equal((await sent(page, 'video_export_start')).length, 1);
 });
 
+test('the next recording takes the page only from who has not gone on working', async (t) => {
+  const next = screenRecord({ key: '/calls/Второй.wav', file: '/calls/Второй.wav' });
+  const page = await openEditor(t, { replies: {
+    history_page: { items: [screenRecord(), next], total: 2, nextCursor: null }, video_take_open_request: next.key,
+  } });
+  const finish = () => page.evaluate(() => fake.emit('video:open_editor', {}));
+  const opened = (key) => page.waitForFunction((wanted) => ed.key === wanted, key);
+  await page.keyboard.press('s');
+  await page.evaluate(() => fake.emit('call:stopping', {}));
+  await finish();
+  await opened(next.key);
+
+  await showVideo(page);
+  await page.keyboard.press('s');
+  await finish();
+  const offer = page.locator('.toast', { hasText: 'ролик записан' }).locator('button', { hasText: 'Открыть' });
+  await offer.waitFor();
+  await opened(KEY);
+  await offer.click();
+  await opened(next.key);
+});
+
 test('a toast stands over the stage and beside the panel, where no control is', async (t) => {
   const page = await openEditor(t);
   await page.evaluate(() => app.setState({

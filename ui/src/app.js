@@ -86,6 +86,8 @@ class App extends Component {
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
+      [window, 'keydown', this.noteWork, true],
+      [window, 'pointerdown', this.noteWork, true],
       [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
       [window, 'resize', this.onWindowResize],
       // Text dragged inside the page must not look like a file to drop.

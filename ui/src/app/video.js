@@ -14,12 +14,21 @@ export const video = {
     for (let attempt = 0; attempt < 40; attempt += 1) {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
       if (row) {
-        this.openHistoryJob(row.id)();
-        await this.stateApplied();
-        this.setAiMode('video');
-        return;
+        const { screen, activeJobId } = this.state;
+        const isBusy = this._workedSinceStop && screen === 'job' && activeJobId !== row.id;
+        if (!isBusy) return this.editVideoOf(row.id);
+        return this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.editVideoOf(row.id) });
       }
       await wait(250);
     }
   },
+
+  async editVideoOf(id) {
+    this.openHistoryJob(id)();
+    await this.stateApplied();
+    this.setAiMode('video');
+  },
+
+  /** The next keys and clicks are meant for what is on the screen, not for the editor of the recording that has ended. */
+  noteWork() { this._workedSinceStop = true; },
 };
