@@ -30,7 +30,7 @@ test('a job goes through the steps it was asked for', () => {
 
 test('names are short while they stay clear, and suggested by any of their words', () => {
   const names = (...list) => shortNames(list.map((name) => ({ name })));
-  assert.deepEqual(names('Анна Белова', 'Олег Ким', 'Спикер 3'), ['Анна', 'Олег', 'Спикер 3']);
+  assert.deepEqual(names('Анна Белова', 'Олег Ким', 'Спикер 3', 'Респондент 2'), ['Анна', 'Олег', 'Спикер 3', 'Респондент 2']);
   assert.deepEqual(names('Анна Белова', 'Анна Ким'), ['Анна Белова', 'Анна Ким']);
   const known = ['Мария Белых', 'Марина Осипова', 'Ольга Белых'];
   assert.deepEqual(suggestNames(known, 'мар'), ['Мария Белых', 'Марина Осипова']);

@@ -16,11 +16,11 @@ const WORDS = '.ln > span, .bub > p';
 
 const partOf = (index) => Math.floor(index / PART);
 
-/** The first word of a name, unless another speaker has the same one or it isn't a name. */
+/** The first word of a name, unless another speaker has the same one or it isn't a name: «Респондент 2». */
 export function shortNames(speakers) {
   const first = speakers.map(({ name }) => name.trim().split(/\s+/)[0]);
   return speakers.map(({ name }, i) => (
-    name.startsWith('Спикер') || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
+    /^Спикер|\d/.test(name) || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
 }
 
 /**
