@@ -147,6 +147,7 @@ private:
         keep_words(base::json_string(*record, record_files::kRecordId));
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
         if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
+        for (const sinks::Message& remark : remarks_) events_.tell(remark);
         if (transcript.call && !transcript.call->lost.empty())
             return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
         return {};
@@ -234,7 +235,7 @@ private:
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
             if (!plan_.pass_on && has_text(stored))
                 return base::fail_text(kOneVoice);  // no other was asked for
-            events_.warn(kOneVoice);
+            remarks_.push_back({kOneVoice, true});
             count.reset();
         }
         if (recognised->voices)
@@ -280,8 +281,8 @@ private:
         note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
                            tracks.promised_seconds.value_or(0));
         if (tracks.left_out)
-            events_.log(fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
-                                    display_name(queued_.path)));
+            remarks_.push_back({fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
+                                            display_name(queued_.path))});
 
         check_source(transcript.source, queued_.path);
         transcript.levels = levels_of(*samples);
@@ -328,7 +329,7 @@ private:
     }
 
     // The converter gives what there is of a cut-off file and calls that a success.
-    void note_missing_sound(double seconds, double promised) const {
+    void note_missing_sound(double seconds, double promised) {
         if (seconds >= promised - std::max(2.0, promised / 100)) return;
         auto clock = [](double time) {
             const auto whole = base::saturate<int64_t>(std::round(time));
@@ -337,13 +338,13 @@ private:
         const std::string trouble = fmt::format("оборван или повреждён: расшифровано только {} из {}",
                                                 clock(seconds), clock(promised));
         base::log_warn("задача: {} {}", queued_.path, trouble);
-        events_.warn(fmt::format("«{}» {}", display_name(queued_.path), trouble));
+        remarks_.push_back({fmt::format("«{}» {}", display_name(queued_.path), trouble), true});
     }
 
     // They cost the speakers, not the transcript.
     void note_lost_voices(const std::string& reason) {
         base::log_warn("голоса не разделены: {}", reason);
-        events_.warn(fmt::format("Голоса не разделены: {}", reason));
+        remarks_.push_back({fmt::format("Голоса не разделены: {}", reason), true});
     }
 
     // What the user asked for this record, else the given number.
@@ -379,6 +380,7 @@ private:
     Events events_;
     base::Json settings_;
     bool keeps_text_ = false;
+    std::vector<sinks::Message> remarks_;  // told last: the deliveries' notices would push them out of sight
     int64_t started_ = base::steady_millis();
     base::Json source_;  // before it was read: by its end the file may have another name
 };

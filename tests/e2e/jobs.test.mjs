@@ -447,7 +447,9 @@ test('a text that the disk did not take is saved by the next try, without a seco
 });
 
 test('files that are not what they seem', async (t) => {
-  const app = await start(t);
+  const app = await start(t, { settings: { output: { dest: 'near' } } });
+  // A page shows three notices: news of the copies must not push this one out.
+  const lastWords = (file) => app.events.splice(0).filter(({ event, payload }) => event === 'job:log' && payload.key === file).at(-1).payload;
   const [a, media] = [app.media('A.wav'), join(app.home, 'media')];
 
   writeFileSync(join(media, 'list.mp4'), 'ffconcat version 1.0\nfile A.wav\n');
@@ -459,7 +461,7 @@ test('files that are not what they seem', async (t) => {
     ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
     await app.process(file);
-    assert.match((await app.event('job:log', ({ key, warning }) => key === file && warning)).payload.message, /оборван.* из 0:15$/);
+    assert.match(lastWords(file).message, /оборван.* из 0:15$/);
   }
 
   const whole = readFileSync(a), copy = join(media, 'copy.wav');
@@ -474,7 +476,7 @@ test('files that are not what they seem', async (t) => {
   const film = join(media, 'film.mkv');
   ffmpeg('-i', a, '-i', a, '-map', '0', '-map', '1', '-metadata:s:a:0', 'language=rus', '-metadata:s:a:1', 'language=eng', film);
   await app.process(film);
-  assert.match((await app.event('job:log', ({ key }) => key === film)).payload.message, /расшифрована только основная$/);
+  assert.match(lastWords(film).message, /расшифрована только основная$/);
 
   await app.call('enqueue_paths', { paths: [`${media}/./A.wav`] });
   await app.event('job:done', ({ key }) => key === a);
