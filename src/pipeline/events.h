@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "pipeline/pipeline.h"
+#include "platform/desktop.h"
+#include "shell/shell.h"
 #include "sinks/sinks.h"
 
 namespace pipeline {
@@ -26,6 +28,7 @@ public:
     void log(const std::string& message) const { send("job:log", {{"message", message}}); }
     void warn(const std::string& message) const {
         send("job:log", {{"message", message}, {"warning", true}});
+        if (!shell::main_window_exists()) platform::notify(display_name(key_), message);
     }
     void tell(const sinks::Message& message) const {
         message.is_failure ? warn(message.text) : log(message.text);

@@ -9,6 +9,7 @@ import { test } from 'node:test';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
 import { startModels } from './model-servers.mjs';
+import { hearNotices } from './notices.mjs';
 
 const TINY = join(ROOT, 'tests/data/tiny-speech');
 const NAMES = ['one.wav', 'two.wav', 'three.wav'];
@@ -150,4 +151,10 @@ test('a text goes to the services that are switched on when its turn comes, at t
     assert.deepEqual(asked, ['/v1/pages', ...expected], name);
   }
   assert.doesNotMatch(app.log(), /сервер замолчал/);
+
+  // No page can tell that one of them failed.
+  const told = await hearNotices(t);
+  app.write('config.json', JSON.stringify({ ...app.settings(), integrations: { obsidian: { enabled: true, folder: '/missing' } } }));
+  await app.call('enqueue_paths', { paths: [file] });
+  await told('Obsidian не удалось: папки нет');
 });
