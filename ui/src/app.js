@@ -95,6 +95,7 @@ class App extends Component {
       [document, 'focusin', this.onFocus],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
+      [document, 'input', () => { this._typedAt = Date.now(); }],
     ];
   }
 

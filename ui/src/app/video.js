@@ -1,6 +1,9 @@
 // Where the App meets the video editor and the recording defaults, which keep their own state and methods.
 import { filtersVals } from '../audio-filters.js';
 import { wait } from '../common.js';
+import { TEXT_FIELDS } from '../util.js';
+
+const WRITING_MS = 10000;  // who pauses for longer has finished
 
 export const video = {
   onVideoDefaults(look) { this.videoDefaults.adopt(look); },
@@ -14,12 +17,19 @@ export const video = {
     for (let attempt = 0; attempt < 40; attempt += 1) {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
       if (row) {
-        this.openHistoryJob(row.id)();
-        await this.stateApplied();
-        this.setAiMode('video');
+        // What is being written would go on as the editor's keys.
+        const isWriting = document.activeElement.matches(TEXT_FIELDS) && Date.now() - this._typedAt < WRITING_MS;
+        if (isWriting) this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.openEditor(row.id) });
+        else this.openEditor(row.id);
         return;
       }
       await wait(250);
     }
+  },
+
+  async openEditor(id) {
+    this.openHistoryJob(id)();
+    await this.stateApplied();
+    this.setAiMode('video');
   },
 };
