@@ -161,7 +161,8 @@ private:
 
 // Puts the end of a video's assembly into its record, then announces the one file or asks for the editor. The
 // marks "video_pending" and "video_planned" go unless the members bring them again; a null member is removed.
-// Answers whether the editor opens.
-bool finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members);
+// Answers whether the editor opens: not when the user has gone on to write elsewhere since the stop.
+bool finish_video_in_history(Calls& calls, const std::string& key, const base::Json& members,
+                             Instant stopped);
 
 }  // namespace calls

@@ -159,7 +159,7 @@ private:
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
         if (!text_saved) members.update(broken_off_members(recording_.key(), true));
-        in_editor_ = finish_video_in_history(calls_, recording_.key(), members);
+        in_editor_ = finish_video_in_history(calls_, recording_.key(), members, *recording_.stopped_at());
         if (!missing_folder_.empty()) calls_.await_folders({missing_folder_});
         return base::json_member(members, "video").is_string();
     }

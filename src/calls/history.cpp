@@ -28,17 +28,18 @@ Json markdown_copy(const Json& settings, const sinks::Transcript& text) {
     return {};
 }
 
-bool opens_editor(const Calls& calls) {
+bool opens_editor(const Calls& calls, Instant stopped) {
     if (!recording_prefs(config::load()).open_editor) return false;
-    // It would cover what is being filmed by now, or is about to be, or take the keyboard from the text that
-    // is dictated.
+    // It would cover what is being filmed by now, or is about to be, or take the keyboard from what is
+    // written.
     return !calls.is_recording() && !(calls.hooks.about_to_film && calls.hooks.about_to_film()) &&
-           !calls.services.dictates();
+           !calls.services.writes_elsewhere(stopped);
 }
 
-bool present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file) {
+bool present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file,
+                   Instant stopped) {
     if (one_file) calls.services.emit("video:one_file_ready", {{"key", key}, {"path", video}});
-    if (one_file || !opens_editor(calls)) return false;
+    if (one_file || !opens_editor(calls, stopped)) return false;
     calls.request_editor(key);
     shell::show_main_window("редактор после записи");
     calls.services.emit("video:open_editor", {{"key", key}});
@@ -116,7 +117,7 @@ void mark_history_finished(Calls& calls, const std::string& key, bool mix_pendin
                         {{"message", "Не удалось обновить историю созвона: " + record.error().text}});
 }
 
-bool finish_video_in_history(Calls& calls, const std::string& key, const Json& members) {
+bool finish_video_in_history(Calls& calls, const std::string& key, const Json& members, Instant stopped) {
     auto record = change_record(calls, key, [&](Json& stored) {
         stored.erase("video_pending");
         stored.erase("video_planned");
@@ -131,7 +132,7 @@ bool finish_video_in_history(Calls& calls, const std::string& key, const Json& m
     if (!record || !*record) return false;
     std::string video = base::json_string(**record, "video");
     return base::is_regular_file(video) &&
-           present_video(calls, key, video, base::json_bool(members, "video_one_file"));
+           present_video(calls, key, video, base::json_bool(members, "video_one_file"), stopped);
 }
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

@@ -111,6 +111,7 @@ void Calls::recover_recordings() {
 void Calls::assemble_waiting_videos() {
     std::lock_guard one_at_a_time(assembly_mutex_);
     if (!hooks.recover_pending_video) return;
+    const Instant begun = services.now();
     // Before the work: a folder that comes back meanwhile may be too late for its video.
     await_folders(missing_folders());
     for (const Json& listed : unfinished_records()) {
@@ -119,7 +120,7 @@ void Calls::assemble_waiting_videos() {
         // The one before may have taken minutes, in which this one's own recording has finished it.
         const auto record = record_files::load_transcript(base::json_string(listed, record_files::kRecordId));
         if (record && base::json_bool(*record, "video_pending"))
-            finish_video_in_history(*this, file, hooks.recover_pending_video(*record));
+            finish_video_in_history(*this, file, hooks.recover_pending_video(*record), begun);
     }
     await_folders(missing_folders());
 }

@@ -20,7 +20,8 @@ struct Services {
                                                         audio_in::CaptureSink)>
         open_sound = audio_in::start_capture;
     const base::Clock* clock = &base::steady_clock();
-    std::function<bool()> dictates = [] { return false; };  // text is on its way to some program
+    // Another program has got keys since then, or is to get text.
+    std::function<bool(audio_in::Instant then)> writes_elsewhere = [](auto) { return false; };
 
     audio_in::Instant now() const { return audio_in::Instant(std::chrono::milliseconds(clock->millis())); }
 };

@@ -212,7 +212,10 @@ App::App(Arguments command_line)
                        [this](std::vector<float> phrase, const std::shared_ptr<asr::Speaker>& speaker) {
                            return live_asr.transcribe(std::move(phrase), {}, {}, speaker);
                        },
-                   .dictates = [this] { return dictation.running(); }}),
+                   .writes_elsewhere =
+                       [this](audio_in::Instant then) {
+                           return dictation.running() || platform::works_elsewhere_since(then);
+                       }}),
       detector(calls),
       exports({.emit = emit_to_all,
                .busy_reason = [this] { return what_goes_before_exports(*this); },

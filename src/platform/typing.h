@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -23,9 +24,11 @@ struct FrontWindow {
     bool takes_keys = true;  // false: a Wayland window, which takes pasted text only
 };
 std::optional<FrontWindow> front_window();  // the one that has the keyboard
-bool is_wayland_session();                  // its own windows take pasted text only, and once the user agrees
-bool modifiers_held();                      // Shift, Ctrl, Alt or Super are down
-bool must_wait_for_keys();                  // a Wayland desktop can't paste while the user holds a shortcut
+// Whether the user has pressed a key or a button in it since then, and it is another program's.
+bool works_elsewhere_since(std::chrono::steady_clock::time_point then);
+bool is_wayland_session();  // its own windows take pasted text only, and once the user agrees
+bool modifiers_held();      // Shift, Ctrl, Alt or Super are down
+bool must_wait_for_keys();  // a Wayland desktop can't paste while the user holds a shortcut
 
 // Whether text may be put into other programs. Only Wayland desktops have a say in that; they ask the user.
 enum class TypingRight { unneeded, given, unasked, refused, impossible };

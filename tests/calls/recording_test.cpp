@@ -492,10 +492,10 @@ TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }
 
-TEST_F(Films, TheEditorTakesTheKeyboardFromNoDictation) {
-    is_dictating = true;
+TEST_F(Films, TheEditorTakesTheKeyboardFromNobodyWhoWritesSinceTheStop) {
     start({"Экран"}, false, filmed_window());
     hear(4, 0.2f);
+    written_at = calls.services.now() + std::chrono::milliseconds(1);
     finish();
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
     EXPECT_FALSE(sent("call:saved").at(0).contains("in_editor")) << "the badge has to offer the video";
@@ -549,7 +549,8 @@ TEST_F(Films, AVideoThatItsRecordingHasFinishedMeanwhileIsNotAssembledAgain) {
     int assembled = 0;
     calls.hooks.recover_pending_video = [&](const Json& record) {
         ++assembled;
-        calls::finish_video_in_history(calls, files[record["file"] == files[0]], members);
+        calls::finish_video_in_history(calls, files[record["file"] == files[0]], members,
+                                       calls.services.now());
         return members;
     };
     calls.recover_recordings();

@@ -167,10 +167,11 @@ protected:
     StandInVoice voice;
     ManualClock clock;
     base::CancelFlag recogniser_free;
-    std::atomic<bool> no_model = false, is_dictating = false;
-    std::atomic<long> unheard = -1;  // what is so loud can't be recognised
-    std::string said_before;         // the loudness
-    std::vector<bool> hurried;       // by phrase
+    std::atomic<bool> no_model = false;
+    std::atomic<calls::Instant> written_at = calls::Instant();  // in another program
+    std::atomic<long> unheard = -1;                             // what is so loud can't be recognised
+    std::string said_before;                                    // the loudness
+    std::vector<bool> hurried;                                  // by phrase
     std::optional<Source::Kind> broken_source;
     std::atomic<int> opened[3] = {};
     std::mutex sources_mutex, events_mutex;
@@ -193,5 +194,5 @@ protected:
              },
          .open_sound = [this](const auto& config, auto sink) { return open(config, std::move(sink)); },
          .clock = &clock,
-         .dictates = [this] { return is_dictating.load(); }}};
+         .writes_elsewhere = [this](calls::Instant then) { return written_at.load() > then; }}};
 };

@@ -103,6 +103,15 @@ TEST(Typing, AnotherProgramsWindowIsGivenTheKeyboard) {
         DesktopSession::wait([&] { return front_window().value_or(FrontWindow()).pid == behind.process(); }));
 }
 
+TEST(Typing, TellsWhetherTheUserHasGoneOnInAnotherProgram) {
+    Target entry("entry");
+    const auto then = std::chrono::steady_clock::now();
+    EXPECT_FALSE(works_elsewhere_since(then));
+    DesktopSession::act("key a");
+    EXPECT_TRUE(DesktopSession::wait([&] { return works_elsewhere_since(then); }));
+    EXPECT_FALSE(works_elsewhere_since(std::chrono::steady_clock::now()));
+}
+
 TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
     Target entry("entry");
     DesktopSession::run("setxkbmap", "us");

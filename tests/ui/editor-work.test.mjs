@@ -498,6 +498,19 @@ test('the next recording takes the page only from who has not gone on working', 
   await opened(next.key);
 });
 
+test('a finished recording opens in the editor, but not under the hands of who writes', async (t) => {
+  const page = await openEditor(t, { replies: { video_take_open_request: KEY } });
+  const screen = () => page.evaluate(() => app.state.screen);
+  await page.click('button:has-text("Главная")');
+  await page.getByRole('textbox', { name: 'Ссылка' }).type('https://');
+  await page.evaluate(() => fake.emit('video:open_editor', {}));
+  await page.waitForSelector('.toast:has-text("ролик записан")');
+  assert.equal(await screen(), 'home');
+  await page.focus('button:has-text("История")');
+  await page.evaluate(() => fake.emit('video:open_editor', {}));
+  await page.waitForFunction(() => app.state.screen === 'job');
+});
+
 test('a toast stands over the stage and beside the panel, where no control is', async (t) => {
   const page = await openEditor(t);
   await page.evaluate(() => app.setState({

@@ -90,6 +90,23 @@ std::optional<FrontWindow> front_window() {
                        .pastes = pastes_by_usual_keys(kind)};
 }
 
+// Programs tell their window manager when the user was last active, in a window of its own where that helps
+// it.
+bool works_elsewhere_since(std::chrono::steady_clock::time_point then) {
+    auto front = front_window();
+    native::XServer server;
+    if (!front || front->pid == ::getpid() || !server.works()) return false;
+    const auto window = static_cast<xcb_window_t>(front->id);
+    auto tellers = server.numbers(window, "_NET_WM_USER_TIME_WINDOW");
+    tellers.push_back(window);
+    const auto since = std::chrono::duration_cast<std::chrono::milliseconds>(then.time_since_epoch());
+    return std::ranges::any_of(tellers, [&](xcb_window_t teller) {
+        auto active = server.numbers(teller, "_NET_WM_USER_TIME");
+        // The server counts as the steady clock does, but begins anew every 49 days.
+        return !active.empty() && static_cast<int32_t>(active[0] - static_cast<uint32_t>(since.count())) > 0;
+    });
+}
+
 bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
 }
