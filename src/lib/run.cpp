@@ -97,6 +97,7 @@ ui_close::Services close_services(App& app) {
                 platform::emit("ui:close-requested", std::move(payload));
             },
         .export_running = [&app] { return app.exports.busy(); },
+        .recording = [&app] { return app.calls.is_recording() || app.calls.hooks.about_to_film(); },
         .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
         .close_window = shell::close_main_window,
         .wind_down = [&app] { wind_down(app); },
@@ -146,7 +147,7 @@ void connect_windows(App& app) {
                 if (app.controls.put_away(label)) return false;
                 if (label != shell::kMainWindow || ui_close::UPDATE_INSTALLING) return true;
                 auto close = [&app] { app.close.request_close(ui_close::CloseReason::Window); };
-                if (!ui_close::keep_in_tray() || platform::tray_shows())
+                if (!app.close.outlives_window() || platform::tray_shows())
                     close();
                 else
                     platform::minimise_window(label, close);

@@ -40,7 +40,7 @@ void Coordinator::request_close(CloseReason reason) {
     }
     base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
     bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
-                        (reason == CloseReason::Window && !keep_in_tray());
+                        (reason == CloseReason::Window && !outlives_window());
     bool ask = ends_program && services_.export_running();
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
     if (base::spawn_detached("kv-close-watch", [this, id] { watch(id); })) return;
@@ -95,6 +95,11 @@ std::optional<uint64_t> Coordinator::pending() const {
     return pending_ ? std::optional(pending_->id) : std::nullopt;
 }
 
+// Who records puts the window away to have it out of the picture.
+bool Coordinator::outlives_window() const {
+    return keep_in_tray() || services_.recording();
+}
+
 bool Coordinator::allow_exit() const {
     std::lock_guard lock(mutex_);
     return allow_exit_;
@@ -109,7 +114,7 @@ void Coordinator::finish_in_background(CloseReason reason) {
 
 base::Result<> Coordinator::finish(CloseReason reason) {
     if (reason == CloseReason::Update) return install_update();
-    if (reason == CloseReason::Window && keep_in_tray()) {
+    if (reason == CloseReason::Window && outlives_window()) {
         services_.stop_monitors();
         base::log_info("окно закрыто — слежка за папкой продолжает работать в трее");
         services_.close_window();

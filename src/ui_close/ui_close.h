@@ -36,7 +36,8 @@ struct Services {
     std::function<bool()> page_exists;
     std::function<void(base::Json payload)> ask_page;
     std::function<bool()> export_running = [] { return false; };
-    std::function<void()> stop_monitors = [] {};  // level meters of the settings pages
+    std::function<bool()> recording = [] { return false; };  // or about to begin
+    std::function<void()> stop_monitors = [] {};             // level meters of the settings pages
     std::function<void()> close_window = [] {};
     std::function<void()> wind_down = [] {};  // brings running work to a safe state
     std::function<void()> quit = [] {};       // winds down, then ends the program
@@ -58,7 +59,8 @@ public:
     void cancel(uint64_t id);           // the user stays, unless the session ends
     std::optional<uint64_t> pending() const;
 
-    bool allow_exit() const;  // the page has agreed to the end of the program, or there is none
+    bool outlives_window() const;  // the program, when its window is closed now
+    bool allow_exit() const;       // the page has agreed to the end of the program, or there is none
 
 private:
     struct Request {

@@ -125,11 +125,14 @@ test('after kill -9 the next start makes the video, with the main window, the ca
   assert.deepEqual(workingFiles(app), []);
 });
 
-test('a computer without a microphone records its screen, and says what is missing', async (t) => {
+test('a computer without a microphone records its screen, also without the main window, and says what is missing', async (t) => {
   const app = await start(t, {}, { env: { PULSE_SERVER: process.env.KORVEL_ROOM } });
   await app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 });
   await app.event('call:warning', ({ kind }) => kind === 'mic_denied');
-  await filmed((await running(app))('video.mp4'), 1.5);
+  const file = await running(app);
+  await app.pressClose(); // to have the window out of the picture
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  await filmed(file('video.mp4'), 1.5);
   await app.call('rec_stop');
   assert.equal(streams((await saved(app)).video)[0].width, 200);
 });

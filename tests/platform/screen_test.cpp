@@ -12,9 +12,9 @@
 #include <gdk/gdkx.h>
 #include <xcb/screensaver.h>
 
-#include "platform/linux/backdrop.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/x11.h"
+#include "platform/windows.h"
 
 using namespace platform;
 
@@ -318,11 +318,13 @@ TEST(Screen, RemembersAWallpaperThatNobodyTells) {
         ASSERT_TRUE(server.box_of(server.root()));  // it is done
     };
     paint(0x0000ff);
-    native::remember_backdrop();
+    ASSERT_TRUE(create_window({.label = "main", .page = "index.html", .position = Point{0, 0}}));
     GtkWidget* panel = gtk_window_new(GTK_WINDOW_POPUP);
     gtk_window_move(GTK_WINDOW(panel), 100, 100);
     gtk_window_resize(GTK_WINDOW(panel), 100, 100);
     gtk_widget_show(panel);
+    DesktopSession::settle();
+    destroy_window("main");
     DesktopSession::settle();
     Viewer viewer({.area = {100, 100, 100, 100}, .width = 100, .height = 100});
     EXPECT_TRUE(viewer.shows(50, 50, kBlue));

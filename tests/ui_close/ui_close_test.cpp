@@ -17,6 +17,7 @@ protected:
               {.page_exists = [this] { return page.load(); },
                .ask_page = [this](base::Json payload) { note("ask " + base::json_text(payload)); },
                .export_running = [this] { return exporting; },
+               .recording = [this] { return recording; },
                .close_window = [this] { note("window closed"); },
                .wind_down = [this] { note("wound down"); },
                .quit = [this] { note("quit"); },
@@ -49,7 +50,7 @@ protected:
     std::mutex mutex;
     std::vector<std::string> notes;
     std::atomic<bool> page = true;
-    bool exporting = false;
+    bool exporting = false, recording = false;
     std::optional<ui_close::HeldUpdate> update;
     static inline ManualClock clock;
     ui_close::Coordinator& close;  // outlives its threads, as in the program
@@ -89,6 +90,13 @@ TEST_F(CloseTest, WithNothingToDoInTheTrayClosingEndsTheProgram) {
     close.request_close(CloseReason::Window);
     EXPECT_TRUE(close.ready(2));
     EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":"export","requestId":2})", "quit"}));
+}
+
+TEST_F(CloseTest, ARecordingGoesOnWithoutTheWindow) {
+    exporting = recording = true;
+    close.request_close(CloseReason::Window);
+    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":null,"requestId":1})", "window closed"}));
 }
 
 TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {

@@ -5,8 +5,8 @@
 #include "platform/linux/x11.h"
 
 // What the desktop shows where no window lies. Recordings draw it where they take out our own windows; some
-// desktops paint it in their compositor and tell nobody, so it is remembered before one of our panels comes
-// to lie over it.
+// desktops paint it in their compositor and tell nobody, so it is remembered before one of our windows
+// comes to lie over it.
 namespace platform::native {
 
 struct Backdrop {

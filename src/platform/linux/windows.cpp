@@ -206,6 +206,7 @@ base::Result<> create_window(const WindowOptions& options) {
         gtk_window_iconify(window->window);
     else
         add_page(*window);
+    if (options.visible && !options.minimised) native::remember_backdrop();
     if (options.visible) gtk_widget_show(GTK_WIDGET(window->window));
     return {};
 }
@@ -222,7 +223,9 @@ std::vector<std::string> window_labels() {
 
 void show_window(const std::string& label) {
     if (Window* window = native::find_window(label)) {
-        if (window->options.is_panel() && !window_visible(label)) native::remember_backdrop();
+        // The main window, too, may go while a panel lies where it was.
+        if (!window_visible(label) || has_state(label, GDK_WINDOW_STATE_ICONIFIED))
+            native::remember_backdrop();
         native::hide_until_page_seen(*window);
         gtk_widget_show(GTK_WIDGET(window->window));
         gtk_window_deiconify(window->window);
