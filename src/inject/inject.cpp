@@ -143,7 +143,7 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
 base::Result<Target> front_target() {
     auto window = platform::front_window();
     if (!window) return base::fail("Не нашёл активное окно");
-    auto program = platform::program_of(window->pid)
+    auto program = platform::program_of(window->pid, window->kind)
                        .value_or(platform::Program{.id = base::lower(window->kind), .name = window->kind});
     const bool terminal = program.terminal || window->terminal;
     return Target{.pid = window->pid,

@@ -25,9 +25,11 @@ std::span<const CallProgram> call_programs();
 
 // The program that a process belongs to: its own, else that of the nearest of three ancestors, since helpers
 // of browsers and call programs own the windows and the sound. Nothing when the desktop knows none of them.
-std::optional<Program> program_of(int process);
+// The kind of a window tells apart the programs that one process can be.
+std::optional<Program> program_of(int process, const std::string& window_kind = {});
 // Of an executable or a .desktop file.
-std::optional<Program> program_of_file(const std::filesystem::path& file);
+std::optional<Program> program_of_file(const std::filesystem::path& file,
+                                       const std::string& window_kind = {});
 // The name of the .desktop file, without its ending, of the installed program with this id; else the id
 // itself.
 std::string desktop_id(const std::string& id);

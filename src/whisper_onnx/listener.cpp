@@ -62,6 +62,11 @@ float doubt_of(const Text& text) {
     return doubt / static_cast<float>(text.chances.size());
 }
 
+bool guessed_first_word(const Text& text) {
+    constexpr float kSure = 0.6f;
+    return text.tokens.size() > 1 && text.chances[1] < kSure;
+}
+
 // Credits that the sound gives no reason for: then the model began them against all odds.
 bool is_made_up(const Sentence& sentence, const Tokens& tokens) {
     constexpr float kTold = 0.2f;
@@ -169,10 +174,9 @@ base::Result<std::vector<Listener::Heard>> Listener::write_down(std::span<const 
 // Whether the model guessed the first word. Only a recording's own beginning may lie within a word; to hear
 // the others again, too, would take a fifth longer.
 bool Listener::begins_unsurely(const Heard& heard, const Window& window) const {
-    constexpr float kSure = 0.6f;
     if (heard.unproven || window.parts.front().begin >= kLongest || (speaker_ && speaker_->hurry))
         return false;
-    return heard.text.tokens.size() > 1 && heard.text.chances[1] < kSure;
+    return guessed_first_word(heard.text);
 }
 
 // After a shorter silence the model hears other beginnings well. The surer text stays.
@@ -204,7 +208,8 @@ base::Result<Segments> Listener::words_in(Heard& heard, const Window& window, co
     constexpr float kLeftOut = 1;  // seconds
     Text& text = heard.text;
     if (breaks_off(window.samples)) writer_.leave_out_guesses(text);
-    if (heard.unproven && doubt_of(text) > 1) return Segments();
+    // Of a "No." by itself the model doubts the time and the mark, which are most of the text.
+    if (heard.unproven && doubt_of(text) > 1 && guessed_first_word(text)) return Segments();
     if (!has_words(tokens_.text(text.tokens))) return Segments();
 
     Segments words;

@@ -88,7 +88,8 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kWhisper, {{25, 16000}, {2, 16000}}, "субтитры 0.00-1.38, мир 1.38-2.00"},
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},
         {kWhisper, {{0, 16000}}, ""},
-        {kWhisper, {{29, 16000}, {1, 16000}}, ""},  // the model itself takes it for noise
+        {kWhisper, {{29, 16000}, {1, 16000}}, ""},       // the model itself takes it for noise
+        {kWhisper, {{30, 16000}}, "stutter 0.00-1.00"},  // so it does with this, but is sure of the word
         {kCtc, {}, ""},
     };
     for (const Case& c : cases) EXPECT_EQ(recognise(c.repo, sound(c.levels), c.language), c.words) << c.repo;

@@ -79,6 +79,10 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     install("notes", "Notes", folder / "notes --all");
     EXPECT_EQ(program_of_file(shared / "notes-server").value_or(Program{}).name, "Notes");
 
+    // A suite's one process shows the windows of all its programs.
+    install("letters", "Letters", folder / "notes --letters and more", "StartupWMClass=suite-letters\n");
+    EXPECT_EQ(program_of_file(shared / "notes-server", "suite-letters")->name, "Letters");
+
     install("letter", "Letter", "/bin/sh -c true");
     EXPECT_FALSE(program_of_file("/bin/sh"));
 

@@ -221,11 +221,12 @@ def write_whisper(folder):
     states = g('Unsqueeze', 'encoder_hidden_states', g.constant(1), out='present' + others)
     g('Unsqueeze', g.cast('input_ids', F32), g.constant([1, 3]), out='present' + own)
     # After the start it names the language of the first word, though it would rather end the text. It is sure of that
-    # only for a part of a window, least for a single word, and that an unknown word is none.
+    # only for a part of a window, least for a single word, and that an unknown word or a stutter is none.
     first = g.reshape(g.cast(g.cut(states, 2, 0, 1), I64), -1, 1)
     language = g('Where', between(g, first, 8, 17), g.constant(ENGLISH), g.constant(RUSSIAN))
+    is_noise = g('Or', g.equals(first, UNKNOWN), g.equals(first, STUTTER))
     noise = g('Mul', g.one_hot(g.constant(NO_SPEECH), scores),
-              g('Unsqueeze', g.cast(g('Mul', g.cast(g.equals(first, UNKNOWN), I64), g.constant(20)), F32), g.constant(2)))
+              g('Unsqueeze', g.cast(g('Mul', g.cast(is_noise, I64), g.constant(20)), F32), g.constant(2)))
     ending = g('Mul', g.one_hot(g.constant(END), scores), g.constant(4.0, F32))
     length = g.cut(g('Shape', 'encoder_hidden_states'), 0, 1, 2)
     second = g('Gather', states, g('Min', g.constant(1), g('Sub', length, g.constant(1))), axis=2)
@@ -266,7 +267,11 @@ def write_whisper(folder):
     # Instead of one word it would almost as well write each of eight others.
     others = g.constant([19.5 if 0 < i < 9 else 0.0 for i in range(scores)], F32)
     unsure = g('Mul', g('Unsqueeze', g.cast(g.equals(token, CREDIT), F32), g.constant(2)), others)
-    g('Add', g('Mul', g.one_hot(token, scores), g.constant(20.0, F32)), unsure, out='logits')
+    # Nor does it know when a stutter ended: later is almost as likely.
+    times = g.constant([19.5 if i > ZERO + 100 else 0.0 for i in range(scores)], F32)
+    timeless = g('Mul', g('Unsqueeze', g.cast(g.equals('input_ids', STUTTER), F32), g.constant(2)), times)
+    said = g('Mul', g.one_hot(token, scores), g.constant(20.0, F32))
+    g('Add', g('Add', said, unsure), timeless, out='logits')
     g.save(f'{folder}/onnx/decoder_with_past_model_int8.onnx',
            [('input_ids', I64, ['w', 1]), (past_own, *own_kind), (past_others, *others_kind),
             ('cache_position', I64, [1])],

@@ -103,17 +103,20 @@ std::optional<int> fit(const fs::path& command, const fs::path& executable) {
 }
 
 // Several entries can start one executable. Those that no menu shows are for single tasks; of the others the
-// plainest command is the program's own. An entry whose command is a line for a shell doesn't name the shell.
-std::optional<Program> program_of_executable(const fs::path& executable) {
+// plainest command is the program's own, unless one names the kind of the window: office programs start by
+// one executable. An entry whose command is a line for a shell doesn't name the shell.
+std::optional<Program> program_of_executable(const fs::path& executable, const std::string& window_kind) {
     if (lists("bash dash fish ksh sh zsh", executable.filename().native())) return std::nullopt;
     std::optional<Program> best;
-    std::tuple<int, bool, size_t> best_fit;
+    std::tuple<bool, int, bool, size_t> best_fit;
     GList* all = g_app_info_get_all();
     for (GList* item = all; item; item = item->next) {
         auto* entry = G_DESKTOP_APP_INFO(item->data);
         auto fits = fit(text_of(g_app_info_get_executable(G_APP_INFO(entry))), executable);
         if (!fits) continue;
-        std::tuple candidate(*fits, bool(g_desktop_app_info_get_nodisplay(entry)),
+        const std::string kind = text_of(g_desktop_app_info_get_startup_wm_class(entry));
+        std::tuple candidate(kind.empty() || kind != window_kind, *fits,
+                             bool(g_desktop_app_info_get_nodisplay(entry)),
                              text_of(g_app_info_get_commandline(G_APP_INFO(entry))).size());
         if (best && candidate >= best_fit) continue;
         best = program_of_entry(entry);
@@ -153,7 +156,7 @@ fs::path executable_of(int process) {
     return path;
 }
 
-std::optional<Program> own_program_of(int process) {
+std::optional<Program> own_program_of(int process, const std::string& window_kind) {
     using namespace std::string_view_literals;
     std::string sandbox = value_of(process_file(process, "root/.flatpak-info"), "name=", "\n");
     if (!sandbox.empty()) return program_of_desktop_file(sandbox + ".desktop");
@@ -163,7 +166,7 @@ std::optional<Program> own_program_of(int process) {
         if (auto program = program_of_desktop_file(value_of(variables, "GIO_LAUNCHED_DESKTOP_FILE=", "\0"sv)))
             return program;
     fs::path executable = executable_of(process);
-    return executable.empty() ? std::nullopt : program_of_file(executable);
+    return executable.empty() ? std::nullopt : program_of_file(executable, window_kind);
 }
 
 int parent_of(int process) {
@@ -178,21 +181,22 @@ std::span<const CallProgram> call_programs() {
     return kCallPrograms;
 }
 
-std::optional<Program> program_of_file(const fs::path& file) {
+std::optional<Program> program_of_file(const fs::path& file, const std::string& window_kind) {
     if (file.extension() == ".desktop") return program_of_desktop_file(file);
     static std::mutex mutex;
-    static auto* known = new std::map<fs::path, std::optional<Program>>;  // call detection asks all the time
+    static auto* known = new std::map<std::pair<fs::path, std::string>,
+                                      std::optional<Program>>;  // call detection asks all the time
     std::lock_guard lock(mutex);
-    auto [found, is_new] = known->try_emplace(file);
-    if (is_new) found->second = program_of_executable(real_path(file));
+    auto [found, is_new] = known->try_emplace({file, window_kind});
+    if (is_new) found->second = program_of_executable(real_path(file), window_kind);
     return found->second;
 }
 
-std::optional<Program> program_of(int process) {
+std::optional<Program> program_of(int process, const std::string& window_kind) {
     // Run without being installed it has no entry, and would pass for the terminal that it was started in.
     if (process == ::getpid()) return Program{.id = base::lower(kApplicationId), .name = kApplicationName};
     for (int i = 0; i <= kAncestors && process > 1; ++i, process = parent_of(process))
-        if (auto program = own_program_of(process)) return program;
+        if (auto program = own_program_of(process, window_kind)) return program;
     return std::nullopt;
 }
 
