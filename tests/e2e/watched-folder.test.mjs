@@ -83,7 +83,9 @@ test('the watched folder replaces no corrections unasked, and another folder und
   const app = await start(t);
   const folder = join(app.home, 'media');
   mkdirSync(join(app.home, 'other'));
-  cpSync(join(sounds, 'other.wav'), join(app.home, 'other/old.wav'));
+  for (const name of ['old.wav', 'older.wav']) cpSync(join(sounds, 'other.wav'), join(app.home, 'other', name));
+  // Recorders use names again.
+  for (const name of ['gone.wav', 'new.wav']) writeFileSync(join(folder, name), Buffer.alloc(statSync(join(sounds, 'A.wav')).size));
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
   const file = app.media('B.wav');
@@ -107,9 +109,9 @@ test('the watched folder replaces no corrections unasked, and another folder und
   cpSync(folder, copy, { recursive: true });
   rmSync(folder, { recursive: true });
   renameSync(copy, folder);
-  app.media('last.wav', 'silence.wav');
+  cpSync(join(sounds, 'silence.wav'), join(folder, 'old.wav'));
   const next = await start(t, { home: app.home });
-  assert.equal((await next.event('job:queued')).payload.name, 'last.wav');
+  assert.equal((await next.event('job:queued')).payload.name, 'old.wav');
   await next.event('job:done');
   assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued'), []);
 });
