@@ -53,11 +53,9 @@ void follow(Json& value, const std::string& from, const std::string& to) {
 // answers are the two folders that stand for each other.
 std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
     const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
-    const fs::path before = home_of(from), now = home_of(to);
-    const bool is_home = from.lexically_relative(before) == to.lexically_relative(now);
-    if (!is_home || !before.has_relative_path() || !now.has_relative_path() || base::is_folder(before))
-        return {base::path_text(from), base::path_text(to)};
-    return {base::path_text(before), base::path_text(now)};
+    const fs::path before = home_of(from);
+    if (before.empty() || base::is_folder(before)) return {base::path_text(from), base::path_text(to)};
+    return {base::path_text(before), base::path_text(home_of(to))};
 }
 
 base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {
@@ -93,8 +91,8 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
     if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
-    const bool is_recording = fs::path(key).parent_path() == calls_dir();
-    auto written = is_recording ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
+    auto written =
+        in_calls_folder(key) ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
     if (written) written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();

@@ -455,12 +455,13 @@ protected:
         Assembled assemble() override {
             scene.recogniser_free.wait_for(2min);   // that is slow, too
             scene.calls.assemble_waiting_videos();  // as when the user chooses another folder
-            if (!base::is_folder(file.parent_path()))
-                return {
-                    .members = {{"video_pending", true}, {"video_planned", file}, {"video_error", "away"}},
-                    .missing_folder = file.parent_path()};
+            if (!base::is_folder(file.parent_path())) return missed();
             write(file, "video");
             return {.members = {{"video", file}}};
+        }
+        Assembled missed() const {
+            return {.members = {{"video_pending", true}, {"video_planned", file}, {"video_error", "away"}},
+                    .missing_folder = file.parent_path()};
         }
         fs::path file;
         Films& scene;
@@ -563,14 +564,14 @@ TEST_F(Films, AStickThatIsBackRightAfterATryIsNotMissed) {
     struct TooEarly : Picture {
         using Picture::Picture;
         Assembled assemble() override {
-            auto failed = Picture::assemble();
             fs::create_directory(file.parent_path());
-            return failed;
+            return missed();
         }
     };
-    calls.hooks.recover_pending_video = [](const Json& record) -> Json {
-        const fs::path planned = base::json_string(record, "video_planned");
-        if (fs::create_directory(planned.parent_path()))
+    std::atomic<bool> pulled_out = false;  // during a try
+    calls.hooks.recover_pending_video = [&](const Json& record) -> Json {
+        const fs::path planned = base::json_string(record, "video_planned"), stick = planned.parent_path();
+        if (fs::create_directory(stick) || (pulled_out.exchange(false) && fs::remove_all(stick) > 0))
             return {{"video_pending", true}, {"video_planned", planned}, {"video_error", "away"}};
         return {{"video", planned}, {"video_error", nullptr}};
     };
@@ -582,14 +583,18 @@ TEST_F(Films, AStickThatIsBackRightAfterATryIsNotMissed) {
     finish();
     ASSERT_TRUE(eventually([&] { return record(key).contains("video"); }));
 
-    fs::remove_all(options.folder);
-    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
-        stored["video_planned"] = stored["video"];
-        stored["video_pending"] = true;
-        return stored.erase("video") > 0;
-    }));
-    calls.assemble_waiting_videos();
-    EXPECT_TRUE(eventually([&] { return record(key).contains("video"); }));
+    for (const bool is_there : {false, true}) {
+        pulled_out = is_there;
+        if (!is_there) fs::remove_all(options.folder);
+        ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
+            stored["video_planned"] = stored["video"];
+            stored["video_pending"] = true;
+            return stored.erase("video") > 0;
+        }));
+        calls.assemble_waiting_videos();
+        fs::create_directory(options.folder);
+        EXPECT_TRUE(eventually([&] { return record(key).contains("video"); }));
+    }
 }
 
 TEST_F(Films, AVideoJoinsTheRecordAndCountsForItsLength) {

@@ -100,7 +100,9 @@ test('the watched folder replaces no corrections unasked, and another folder und
   const app = await start(t);
   const folder = join(app.home, 'media');
   mkdirSync(join(app.home, 'other'));
-  cpSync(join(sounds, 'other.wav'), join(app.home, 'other/old.wav'));
+  for (const name of ['old.wav', 'older.wav']) cpSync(join(sounds, 'other.wav'), join(app.home, 'other', name));
+  // Recorders use names again.
+  for (const name of ['gone.wav', 'new.wav']) writeFileSync(join(folder, name), Buffer.alloc(statSync(join(sounds, 'A.wav')).size));
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
   const file = app.media('B.wav');

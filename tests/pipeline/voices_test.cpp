@@ -315,22 +315,41 @@ TEST_F(VoicesTest, PeopleAtOneMicrophoneAreToldApartByTheirSound) {
     EXPECT_TRUE(event("job:error")["message"].get<std::string>().ends_with("прежний текст остался"));
 }
 
-TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnEarlierModel) {
-    const std::string text = "good morning how are you", file = home / "a.wav";
-    const Json line = {{"start", 1}, {"end", 9}, {"text", text}, {"speaker", 0}};
-    record("a.wav", {"Спикер 1"}, {},
-           {{"model", "earlier"}, {"lang", "en"}, {"corrected", true}, {"utterances", Json::array({line})}});
-    std::filesystem::copy(kSpeech, file, std::filesystem::copy_options::overwrite_existing);
-    ASSERT_TRUE(*rediarize(state, file, {}));
-    const Json done = event("job:done");
-    std::string heard;
-    for (const Json& part : done["utterances"])
-        heard += (heard.empty() ? "" : " ") + part["text"].get<std::string>();
-    EXPECT_EQ(heard, text);
-    const Json now = *record_files::load_transcript(file);
-    EXPECT_EQ(now["model"], "earlier");
-    EXPECT_EQ(now["lang"], "en");
-    EXPECT_TRUE(base::json_bool(now, "corrected")) << "a new transcription asks";
+TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnotherModelOrLanguage) {
+    const std::string text = "good morning how are you", chosen = asr::current_model_choice().repo;
+    struct Case {
+        std::string model, language, text, action;
+        bool stays;
+    };
+    int number = 0;
+    for (const Case& c : std::initializer_list<Case>{
+             {"earlier", "auto", text, "speakers", true},
+             {chosen, "en", "good  morning how are you", "speakers", true},
+             {chosen, "auto", text, "speakers", false},  // heard again its words have their own times
+             {"earlier", "auto", "", "speakers", false},
+             {"earlier", "en", text, "transcribe", false},
+         }) {
+        Json lines = Json::array({{{"start", 1}, {"end", 9}, {"text", c.text}, {"speaker", 0}}});
+        if (c.text.empty()) lines.clear();
+        const std::string file = record(fmt::format("{}.wav", ++number), {"Спикер 1"}, {},
+                                        {{"model", c.model},
+                                         {"lang", c.language},
+                                         {"corrected", true},
+                                         {"utterances", std::move(lines)}});
+        std::filesystem::copy(kSpeech, file, std::filesystem::copy_options::overwrite_existing);
+        ASSERT_TRUE(*regenerate(state, file, true, c.action));
+        const Json done = event("job:done"), now = *record_files::load_transcript(file);
+        std::string heard;
+        for (const Json& part : done["utterances"])
+            heard += (heard.empty() ? "" : " ") + part["text"].get<std::string>();
+        EXPECT_EQ(heard == text, c.stays) << number << heard;
+        if (c.stays) {
+            EXPECT_NEAR(done["utterances"].back()["end"].get<double>(), 9, 0.1);
+        }
+        EXPECT_EQ(now["model"], c.stays ? c.model : chosen) << number;
+        EXPECT_EQ(now["lang"], c.stays ? c.language : "auto") << number;
+        EXPECT_EQ(base::json_bool(now, "corrected"), c.stays) << "a new transcription asks";
+    }
 }
 
 TEST(KeptNames, GoToWhoSaysMostOfTheirWordsUnlessASavedVoiceNamesHim) {

@@ -303,20 +303,24 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
             {"text", std::string(100'000, 'a')}});
     write(home / "a.md", "текст");
     write(home / "ролик.mp4", "");
-    write(data / "Созвоны/Созвон 1.exports.json", Json({"/home/anna/ролик.mp4"}).dump());
+    write(data / "Созвоны/Созвон 1.exports.json",
+          Json({"/home/anna/ролик.mp4", std::string(200'000, 'a')}).dump());
+    const std::string hers = Json({"/home/anna/a.mp4"}).dump();
+    write(home / "a.exports.json", hers);
     record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст");
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
     write(record_files::companion_path(edit, record_files::kProject), "{}");
     write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
-    write(data / "watched.json", Json({{"folder", "/home/anna/Диктофон"}}).dump());
+    const std::array lists = {"watched.json", "queue.json", "compressing.json"};
+    for (const char* list : lists)
+        write(data / list, Json({"/home/anna/Диктофон", std::string(300'000, 'a')}).dump());
     record_files::claim_copy(old_copy, old_key, "другой текст");
     write(data / "data-folder.txt", "");  // the computer crashed
 
-    {
-        const FullDisk disk(50'000);
-        record_files::follow_data_folder();
+    for (const rlim_t room : {50'000ul, 150'000ul, 250'000ul, RLIM_INFINITY}) {
+        const FullDisk disk(room);
+        record_files::follow_data_folder();  // each start does what it can
     }
-    record_files::follow_data_folder();  // at the next start
     const Json call = record_files::load_transcript(sound.native()).value();
     EXPECT_EQ(base::json_string(call, "file"), sound);
     EXPECT_EQ(call["title"], "/home/anna");
@@ -332,10 +336,23 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), "");
     EXPECT_EQ(record_files::notes_of(record_files::imported_anchor(file)).size(), 1u);
     EXPECT_EQ(config::watch_settings(config::load()).folder, home / "Диктофон");
-    EXPECT_EQ(
-        base::json_string(record_files::read_json_or_none(data / "watched.json").value_or(Json()), "folder"),
-        home / "Диктофон")
-        << "all files there would be new";
+    for (const char* list : lists)
+        EXPECT_EQ(record_files::read_json_or_none(data / list)->front(), (home / "Диктофон").native())
+            << "all files there would be new";
+    EXPECT_EQ(read(home / "a.exports.json"), hers) << "not one of ours";
+}
+
+TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
+    const std::string file = home / "anna/a.wav";
+    write(file, "RIFF");
+    // The second one is that of a program without a home folder.
+    for (const fs::path place : {home / "anna/Library/Application Support/Korvel", fs::path("./Korvel")}) {
+        write(data / "data-folder.txt", place.native());
+        upsert({{"key", file}, {"app_md", place / "Расшифровки/a.md"}});
+        record_files::follow_data_folder();
+        const Json record = record_files::load_transcript(file).value_or(Json());
+        EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << place;
+    }
 }
 
 TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
