@@ -1,6 +1,9 @@
 // Which screen is open, where "back" leads, and the window's buttons.
 import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
+import { TEXT_FIELDS } from '../util.js';
+
+const WRITING_MS = 10000;  // who pauses for longer has finished
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
 const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
@@ -64,6 +67,12 @@ export const navigation = {
     const row = target.closest(ROWS);
     this._renamedTo = null;
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
+  },
+
+  /** Another screen that comes by itself would store half of what is being written, and take the rest for its own keys. */
+  isWriting() {
+    const { activeElement: field } = document;
+    return field.matches(TEXT_FIELDS) && !!(field.value ?? field.textContent) && Date.now() - this._typedAt < WRITING_MS;
   },
 
   goBackFromJob() {

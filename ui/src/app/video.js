@@ -1,9 +1,6 @@
 // Where the App meets the video editor and the recording defaults, which keep their own state and methods.
 import { filtersVals } from '../audio-filters.js';
 import { wait } from '../common.js';
-import { TEXT_FIELDS } from '../util.js';
-
-const WRITING_MS = 10000;  // who pauses for longer has finished
 
 export const video = {
   onVideoDefaults(look) { this.videoDefaults.adopt(look); },
@@ -17,9 +14,7 @@ export const video = {
     for (let attempt = 0; attempt < 40; attempt += 1) {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
       if (row) {
-        // What is being written would go on as the editor's keys.
-        const isWriting = document.activeElement.matches(TEXT_FIELDS) && Date.now() - this._typedAt < WRITING_MS;
-        if (isWriting) this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.openEditor(row.id) });
+        if (this.isWriting()) this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.openEditor(row.id) });
         else this.openEditor(row.id);
         return;
       }
