@@ -14,7 +14,7 @@ test('half a name for a voice waits in its field when a record takes the screen'
   await page.evaluate(() => { fake.emit('job:start', { key: '/m/first.wav' }); return app.stateApplied(); });
   assert.equal(await page.evaluate(() => app.state.screen), 'people', 'no record opens under the hands of who writes');
   await page.evaluate(() => {  // later another window comes to the front, and this one again
-    app._typedAt = 0;
+    app._typed = {};
     document.hasFocus = () => false;
     document.activeElement.blur();
     delete document.hasFocus;

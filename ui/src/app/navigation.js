@@ -1,7 +1,6 @@
 // Which screen is open, where "back" leads, and the window's buttons.
 import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
-import { TEXT_FIELDS } from '../util.js';
 
 const WRITING_MS = 10000;  // who pauses for longer has finished
 
@@ -71,8 +70,8 @@ export const navigation = {
 
   /** Another screen that comes by itself would store half of what is being written, and take the rest for its own keys. */
   isWriting() {
-    const { activeElement: field } = document;
-    return field.matches(TEXT_FIELDS) && !!(field.value ?? field.textContent) && Date.now() - this._typedAt < WRITING_MS;
+    const { target, at } = this._typed;
+    return document.activeElement === target && !!(target.value ?? target.textContent) && Date.now() - at < WRITING_MS;
   },
 
   goBackFromJob() {
