@@ -346,7 +346,7 @@ TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
     const std::string file = home / "anna/a.wav";
     write(file, "RIFF");
     // The second one is that of a program without a home folder.
-    for (const fs::path place : {home / "anna/Library/Application Support/Korvel", fs::path("./Korvel")}) {
+    for (const fs::path& place : {home / "anna/Library/Application Support/Korvel", fs::path("./Korvel")}) {
         write(data / "data-folder.txt", place.native());
         upsert({{"key", file}, {"app_md", place / "Расшифровки/a.md"}});
         record_files::follow_data_folder();

@@ -357,6 +357,13 @@ test('questions wait for each other, and what is typed in an open one stays', ()
   await question.waitFor({ state: 'detached' });
   assert.deepEqual(await page.evaluate(() => [fake.named('regenerate'), fake.named('cancel_job')].map((calls) => calls.map(({ file }) => file))),
     [['/m/b.wav', '/m/c.wav'], ['/m/d.wav']]);
+
+  const link = page.getByRole('textbox', { name: 'Ссылка' });
+  await link.pressSequentially('https://');
+  await held('e.wav');
+  assert.equal(await question.count(), 0, 'the next key would be the answer');
+  await link.blur();
+  await question.getByText('Запись «e.wav»').waitFor();
 }));
 
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {

@@ -11,7 +11,10 @@ test('half a name for a voice waits in its field when a record takes the screen'
   // A screen reader presses buttons without leaving the field first.
   for (const name of ['Анна', 'Борис', 'Анна']) await page.getByRole('button', { name: `Переименовать: ${name}` }).evaluate((button) => button.click());
   await page.getByRole('textbox', { name: 'Имя' }).fill('Ан');
-  await page.evaluate(() => {  // another window comes to the front, and this one again
+  await page.evaluate(() => { fake.emit('job:start', { key: '/m/first.wav' }); return app.stateApplied(); });
+  assert.equal(await page.evaluate(() => app.state.screen), 'people', 'no record opens under the hands of who writes');
+  await page.evaluate(() => {  // later another window comes to the front, and this one again
+    app._typed = {};
     document.hasFocus = () => false;
     document.activeElement.blur();
     delete document.hasFocus;

@@ -80,7 +80,7 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListShown: false,
-      ...NOWHERE,
+      ...NOWHERE, _typed: {},
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });
@@ -97,6 +97,7 @@ class App extends Component {
       [document, 'focusin', this.onFocus],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
+      [document, 'input', ({ target }) => { this._typed = { target, at: Date.now() }; }],
     ];
   }
 

@@ -1,5 +1,5 @@
 // This web view doesn't tell a screen reader that a button's name has changed. And a reader passes over the text field that it
-// was in last, and takes what is typed there for keys of its own. What changes its role, if only for a moment, is new to both.
+// was in last. What changes its role, if only for a moment, is new to both.
 import { TEXT_FIELDS } from './util.js';
 
 const CONTROLS = `button, ${TEXT_FIELDS}`;

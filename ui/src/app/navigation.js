@@ -2,6 +2,8 @@
 import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
 
+const WRITING_MS = 10000;  // who pauses for longer has finished
+
 /** Also for a moment while Tab leads from a changed field to the next control. */
 const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
   && !document.querySelector('.popup');
@@ -64,6 +66,12 @@ export const navigation = {
     const row = target.closest(ROWS);
     this._renamedTo = null;
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
+  },
+
+  /** Another screen that comes by itself would store half of what is being written, and take the rest for its own keys. */
+  isWriting() {
+    const { target, at } = this._typed;
+    return document.activeElement === target && !!(target.value ?? target.textContent) && Date.now() - at < WRITING_MS;
   },
 
   goBackFromJob() {

@@ -1,7 +1,6 @@
 // Where the App meets the video editor and the recording defaults, which keep their own state and methods.
 import { filtersVals } from '../audio-filters.js';
 import { wait } from '../common.js';
-import { TEXT_FIELDS } from '../util.js';
 
 export const video = {
   onVideoDefaults(look) { this.videoDefaults.adopt(look); },
@@ -16,8 +15,8 @@ export const video = {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
       if (row) {
         const { screen, activeJobId } = this.state;
-        const isElsewhere = document.activeElement.matches(TEXT_FIELDS) || (screen === 'job' && activeJobId !== row.id);
-        if (!this._workedSinceStop || !isElsewhere) return this.editVideoOf(row.id);
+        const isElsewhere = this._workedSinceStop && screen === 'job' && activeJobId !== row.id;
+        if (!this.isWriting() && !isElsewhere) return this.editVideoOf(row.id);
         return this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.editVideoOf(row.id) });
       }
       await wait(250);

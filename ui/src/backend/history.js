@@ -17,8 +17,9 @@ export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
 
   upsertJob(key, name, patch, source) {
-    // Nor is anybody taken away from what he listens to.
-    this.app.setState((state) => upsertJobPatch(state, key, name, patch, this.app.player.playing ? 'queued' : source));
+    // Nor is anybody taken away from what he listens to or writes.
+    const isBusy = this.app.player.playing || this.app.isWriting();
+    this.app.setState((state) => upsertJobPatch(state, key, name, patch, isBusy ? 'queued' : source));
   },
 
   onSpeakers(payload) {

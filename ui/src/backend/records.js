@@ -200,8 +200,9 @@ export const recordMethods = {
     if (this._askedFiles?.has(key)) return;
     if (!this._heldFiles) {
       this._heldFiles = new Map();
-      // Files that were dropped together come one after another.
-      setTimeout(() => this.app.askConfirm(() => this.heldQuestion()), HELD_TOGETHER_MS);
+      // Files that were dropped together come one after another. And the next key of who writes must not be the answer.
+      const ask = () => (this.app.isWriting() ? setTimeout(ask, HELD_TOGETHER_MS) : this.app.askConfirm(() => this.heldQuestion()));
+      setTimeout(ask, HELD_TOGETHER_MS);
     }
     this._heldFiles.set(key, name);
   },
