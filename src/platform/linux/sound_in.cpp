@@ -62,9 +62,9 @@ struct Tap {
     pa_stream* stream = nullptr;
     bool is_mono = false;
     uint32_t sink = PA_INVALID_INDEX;  // on which the program's stream plays
-    // That has moved there, and nothing was heard since: so long we wait before we tap it anew.
-    std::optional<milliseconds> patience{};
-    Clock::time_point doubted{};
+    // The stream has moved there and wasn't heard since: when it shall be tapped anew, and how long that is.
+    std::optional<Clock::time_point> renewal{};
+    milliseconds patience = kRetry;
     bool is_heard = false, is_replaced = false;
     std::vector<float> waiting{};
     base::Downmix downmix{0.5f};
@@ -207,7 +207,7 @@ private:
     void follow(SoundServer& server) {
         bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty()) ||
                       !is_settled_ ||
-                      std::ranges::any_of(taps_, [](const Tap& tap) { return !!tap.patience; });
+                      std::ranges::any_of(taps_, [](const Tap& tap) { return tap.renewal.has_value(); });
         const bool changed = std::exchange(changed_, false);
         if (!changed && !(broken && Clock::now() > followed_ + kRetry)) return;
         followed_ = Clock::now();
@@ -257,27 +257,28 @@ private:
         collect(server);  // the last sound of those that ended
         remove_taps([&](const Tap& tap) { return tap.has_ended() || !wanted.contains(tap.input); });
         replace_silent_taps(server, wanted);
-        for (const Tap& tap : taps_) wanted.erase(tap.input);
+        for (const Tap& tap : taps_)
+            if (!tap.is_replaced) wanted.erase(tap.input);
         for (auto [input, sink] : wanted) add_tap(server, input, "").sink = sink;
     }
 
     // PipeWire keeps the tap of a stream that moves, but cuts it off when the new device has other channels,
-    // as a headset in a call has. Another one may then hear nothing either, unless the silent one is still
-    // there.
+    // as a headset in a call has. Another one may hear nothing either, unless the silent one is still there:
+    // that stays until its successor is heard.
     void replace_silent_taps(SoundServer& server, const std::map<uint32_t, uint32_t>& sinks) {
-        std::vector<Tap*> silent;
         std::set<uint32_t> heard;
+        std::vector<Tap*> silent;
         for (Tap& tap : taps_) {
-            const uint32_t sink = sinks.at(tap.input);
             if (tap.is_replaced) continue;
+            const uint32_t sink = sinks.at(tap.input);
             if (sink != PA_INVALID_INDEX && std::exchange(tap.sink, sink) != sink) {
                 tap.patience = kRetry;
-                tap.doubted = followed_;
+                tap.renewal = followed_ + tap.patience;
                 tap.is_heard = false;
             } else if (tap.is_heard) {
-                tap.patience.reset();
+                tap.renewal.reset();
                 heard.insert(tap.input);
-            } else if (tap.patience && followed_ > tap.doubted + *tap.patience) {
+            } else if (tap.renewal && followed_ > *tap.renewal) {
                 silent.push_back(&tap);
             }
         }
@@ -285,8 +286,9 @@ private:
         for (Tap* tap : silent) {
             Tap& next = add_tap(server, tap->input, "");
             next.sink = tap->sink;
-            next.patience = 2 * *std::exchange(tap->patience, {});
-            next.doubted = followed_;
+            next.patience = 2 * tap->patience;
+            next.renewal = followed_ + next.patience;
+            tap->renewal.reset();
             tap->is_replaced = true;
             timeline_.end(tap->id);
         }
