@@ -110,7 +110,7 @@ void Detector::follow_recording() {
         running->mutes.set_paused(true, mute->start);
         if (mute->end) running->mutes.set_paused(false, *mute->end);
     }
-    running->doubt(recorded_->let_go());
+    running->doubt(recorded_->may_be_over_since());
 }
 
 // What is heard since the program let go waits: it may be the beginning of the next call.

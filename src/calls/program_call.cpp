@@ -45,6 +45,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     uses_sound_ = within(mic_seen_, now, kMicRecency) || within(output_seen_, now, kOutputRecency);
     keep_since(both_since_, holder.mic && holder.output, now);
     keep_since(missing_since_, !uses_both, now);
+    keep_since(silent_since_, !holder.output, now);
     if (!noticed_ || tentative_) {
         if (!active_since_) first_word_ = last_check_;
         keep_since(active_since_, selected && uses_both, now);

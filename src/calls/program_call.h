@@ -31,6 +31,8 @@ public:
     Instant first_word() const { return first_word_; }         // the check before: nothing was said earlier
     std::optional<Instant> let_go() const { return let_go_; }  // since then it may be over
     bool is_offered() const { return asked && !answered; }
+    // The same, and that of a program which keeps its microphone: since when it plays nothing.
+    std::optional<Instant> may_be_over_since() const { return let_go_ ? let_go_ : silent_since_; }
     bool has_hung_up() const { return hung_up_; }                         // that is certain
     const std::optional<audio_in::Pause>& mute() const { return mute_; }  // the program doesn't hear the user
 
@@ -56,6 +58,7 @@ private:
     std::optional<Instant> active_since_;   // it is selected and has used both lately
     std::optional<Instant> both_since_;     // it uses both at once
     std::optional<Instant> missing_since_;  // it hasn't used one of them lately
+    std::optional<Instant> silent_since_;   // it plays nothing
 
     std::string microphone_;             // that it held last
     std::vector<uint32_t> playing_;      // what it played then

@@ -124,6 +124,7 @@ struct Held {
     // Meanwhile it lets go of its microphone, or only mutes it, and plays on.
     double away_from = 0, away_to = 0;
     bool keeps_microphone = false;
+    double hung_up = 1000;  // it plays nothing then, but keeps its microphone
 };
 enum Act { accept, decline, stop, pause_it };
 struct Story {
@@ -195,6 +196,10 @@ const Story kStories[] = {
     {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
     {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 0-14 18-40"}},
     {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 0-14 38-60"}},
+    {"WhatIsSaidAfterACallWhoseMicrophoneStaysOpenIsLeftOut",
+     {{kZoom, 0, 70, 0, 0, false, 20}},
+     {},
+     {"us.zoom.xos 0-20"}},
     {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 0-40"}},
     {"NothingIsHeardFromBeforeItsFirstWord", {{kTelegram, 0, 4}, {kZoom, 3, 30}}, {}, {"us.zoom.xos 3-30"}},
     {"ACallProgramComesBeforeTheBrowser",
@@ -215,8 +220,10 @@ protected:
             calls::AudioHolder& holder = use.programs[held.program];
             holder.name = held.program;
             holder.browser = held.program == kBrowser;
-            holder.output = true;
-            holder.playing.push_back(stream);
+            if (time < held.hung_up) {
+                holder.output = true;
+                holder.playing.push_back(stream);
+            }
             holder.mic = holder.mic || !away;
             holder.muted = away && held.keeps_microphone;
             if (holder.mic || holder.muted) holder.microphone = "microphone";

@@ -242,7 +242,7 @@ TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
     EXPECT_TRUE(holds_it(true));
 }
 
-TEST(SoundIn, HearsProgramsOfPipeWireBesideAStreamWithoutALoudspeakerAndAfterARestart) {
+TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterARestart) {
     std::string folder = *base::user_temp_dir() / "pipewire";
     // The package that brings this file would also replace the sound server of the developer's desktop.
     std::string settings = folder + "/pulse.conf";
@@ -286,6 +286,13 @@ TEST(SoundIn, HearsProgramsOfPipeWireBesideAStreamWithoutALoudspeakerAndAfterARe
     server->wait();
     EXPECT_TRUE(one.hears_silence());
     server = start("pipewire", {"-c", settings});
+    EXPECT_TRUE(one.hears({440}, {1500}));
+
+    run("pactl", {"load-module", "module-null-sink", "sink_name=headset", "channels=1"});
+    ASSERT_TRUE(eventually([] {
+        run("pactl", {"set-default-sink", "headset"});
+        return run("sh", {"-c", "pactl list short sinks | grep RUNNING | cut -f 2"}) == "headset";
+    }));
     EXPECT_TRUE(one.hears({440}, {1500}));
 }
 

@@ -61,6 +61,11 @@ struct Tap {
     uint32_t input = PA_INVALID_INDEX;  // the program's stream at the server
     pa_stream* stream = nullptr;
     bool is_mono = false;
+    uint32_t sink = PA_INVALID_INDEX;  // on which the program's stream plays
+    // The stream has moved there and wasn't heard since: when it shall be tapped anew, and how long that is.
+    std::optional<Clock::time_point> renewal{};
+    milliseconds patience = kRetry;
+    bool is_heard = false, is_replaced = false;
     std::vector<float> waiting{};
     base::Downmix downmix{0.5f};
 
@@ -82,6 +87,7 @@ struct Tap {
             for (auto& [left, right] : frames) {
                 left = sample ? sound(*sample++) : 0;
                 right = sample ? sound(*sample++) : 0;
+                tap.is_heard = tap.is_heard || left != 0 || right != 0;
                 if (!tap.is_mono) tap.waiting.insert(tap.waiting.end(), {left, right});
             }
             if (tap.is_mono) tap.downmix.add(frames, tap.waiting);
@@ -168,7 +174,7 @@ private:
         server.catch_up();
         collected_ = now();
         for (Tap& tap : taps_) {
-            timeline_.add(tap.id, tap.waiting, collected_);
+            if (!tap.is_replaced) timeline_.add(tap.id, tap.waiting, collected_);
             tap.waiting.clear();
         }
     }
@@ -199,9 +205,13 @@ private:
 
     // Keeps the taps on what is wanted. A device that didn't open, or a tap that ended, is tried again.
     void follow(SoundServer& server) {
-        bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty());
-        if (!std::exchange(changed_, false) && !(broken && Clock::now() > followed_ + kRetry)) return;
+        bool broken = std::ranges::any_of(taps_, &Tap::has_ended) || (is_microphone() && taps_.empty()) ||
+                      !is_settled_ ||
+                      std::ranges::any_of(taps_, [](const Tap& tap) { return tap.renewal.has_value(); });
+        const bool changed = std::exchange(changed_, false);
+        if (!changed && !(broken && Clock::now() > followed_ + kRetry)) return;
         followed_ = Clock::now();
+        is_settled_ = !changed;
         if (!is_microphone()) return follow_programs(server);
         if (auto present = microphones_of(server))
             follow_microphone(server, *present);
@@ -231,13 +241,14 @@ private:
     // tap. One without a device sounds nowhere, and PipeWire drops whoever asks to hear it.
     void follow_programs(SoundServer& server) {
         Owners owners(server);
-        std::set<uint32_t> wanted;
+        std::map<uint32_t, uint32_t> wanted;  // and the device of each
         auto add = [&](const pa_sink_input_info& input) {
-            if (input.sink == PA_INVALID_INDEX) return;
+            if (input.sink == PA_INVALID_INDEX && std::ranges::count(taps_, input.index, &Tap::input) == 0)
+                return;
             int pid = owners.pid_of(input);
             bool fits = request_.source == SoundSource::program ? is_part_of(pid, request_.process)
                                                                 : !is_part_of(pid, ::getpid());
-            if (fits && !is_passed_on(input)) wanted.insert(input.index);
+            if (fits && !is_passed_on(input)) wanted[input.index] = input.sink;
         };
         if (!server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list, add)) {
             changed_ = true;  // no answer doesn't mean that nobody plays
@@ -245,8 +256,42 @@ private:
         }
         collect(server);  // the last sound of those that ended
         remove_taps([&](const Tap& tap) { return tap.has_ended() || !wanted.contains(tap.input); });
-        for (const Tap& tap : taps_) wanted.erase(tap.input);
-        for (uint32_t input : wanted) add_tap(server, input, "");
+        replace_silent_taps(server, wanted);
+        for (const Tap& tap : taps_)
+            if (!tap.is_replaced) wanted.erase(tap.input);
+        for (auto [input, sink] : wanted) add_tap(server, input, "").sink = sink;
+    }
+
+    // PipeWire keeps the tap of a stream that moves, but cuts it off when the new device has other channels,
+    // as a headset in a call has. Another one may hear nothing either, unless the silent one is still there:
+    // that stays until its successor is heard.
+    void replace_silent_taps(SoundServer& server, const std::map<uint32_t, uint32_t>& sinks) {
+        std::set<uint32_t> heard;
+        std::vector<Tap*> silent;
+        for (Tap& tap : taps_) {
+            if (tap.is_replaced) continue;
+            const uint32_t sink = sinks.at(tap.input);
+            if (sink != PA_INVALID_INDEX && std::exchange(tap.sink, sink) != sink) {
+                tap.patience = kRetry;
+                tap.renewal = followed_ + tap.patience;
+                tap.is_heard = false;
+            } else if (tap.is_heard) {
+                tap.renewal.reset();
+                heard.insert(tap.input);
+            } else if (tap.renewal && followed_ > *tap.renewal) {
+                silent.push_back(&tap);
+            }
+        }
+        remove_taps([&](const Tap& tap) { return tap.is_replaced && heard.contains(tap.input); });
+        for (Tap* tap : silent) {
+            Tap& next = add_tap(server, tap->input, "");
+            next.sink = tap->sink;
+            next.patience = 2 * tap->patience;
+            next.renewal = followed_ + next.patience;
+            tap->renewal.reset();
+            tap->is_replaced = true;
+            timeline_.end(tap->id);
+        }
     }
 
     Tap& add_tap(SoundServer& server, uint32_t input, const std::string& device) {
@@ -295,6 +340,7 @@ private:
     uint64_t last_tap_ = 0;
     std::string choice_;  // the microphone that the server was asked for
     bool changed_ = false, interrupted_ = false, is_held_up_ = false;
+    bool is_settled_ = true;  // right after a change the server may still tell what was
     const std::function<bool()> is_stopping_ = [this] { return thread_.is_stopping(); };
     native::StreamThread thread_;
 };
