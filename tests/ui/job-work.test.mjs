@@ -37,6 +37,12 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowUp');
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
+  // Who comes back to the window is told of the line by the web view.
+  await page.keyboard.type('а');
+  assert.deepEqual(await page.evaluate(() => {
+    window.dispatchEvent(new Event('focus'));
+    return [document.activeElement.dataset.line, fake.named('say').filter(({ text }) => !text)];
+  }), ['4', []]);
 }));
 
 test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(6) }, async (page) => {
@@ -160,6 +166,12 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.getByRole('tab', { name: 'Конспект' }).click();
   await page.evaluate(() => getSelection().selectAllChildren(document.querySelector('.md .item')));
   assert.deepEqual(await copied(), ['• Сегодня сократить вечерний радиус до 5 км 01:04']);
+  await page.evaluate(() => {
+    getSelection().collapseToStart();
+    window.addEventListener('copy', (e) => { window.isOurs = e.defaultPrevented; }, { once: true });
+  });
+  await page.keyboard.press('Control+c');
+  assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {
