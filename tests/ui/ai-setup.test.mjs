@@ -31,6 +31,7 @@ test('a service that answers already is shown as the choice, not what would suit
   const where = (ai, chosen) => aiWhere({ ai: { ...AI, ...ai }, onbHw: { local_ok: true } }, chosen);
   const cloud = { provider: 'polza', model: 'a/b', keys: [{ provider: 'polza', present: true }] };
   assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, keys: [] })], ['cloud', 'local', 'local']);
+  assert.deepEqual([{ ollama: { model: 'a' } }, { provider: 'lmstudio', model: 'a' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })), ['local', 'local']);
 });
 
 let tools;

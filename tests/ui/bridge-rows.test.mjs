@@ -165,7 +165,7 @@ test('a recording call keeps its last four hundred phrases', () => {
 });
 
 test('a proposed file name loses only a media extension and what some disk refuses', () => {
-  assert.deepEqual(['Отчёт 2.0', 'созвон.MP4', 'Итоги/план: "да"?', '', 'a.b.wav', `a${'ж'.repeat(199)}`].map(exportStem),
+  assert.deepEqual(['Отчёт 2.0 ?', 'созвон.MP4', 'Итоги/план: "да"?', '', 'a.b.wav', `a${'ж'.repeat(199)}`].map(exportStem),
     ['Отчёт 2.0', 'созвон', 'Итоги-план- да', 'transcript', 'a.b', `a${'ж'.repeat(99)}`]);
 });
 

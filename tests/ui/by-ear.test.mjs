@@ -132,9 +132,11 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return answers;
   }), [0, 1]);
   await show('integrations');
-  await page.evaluate(() => { fake.replies.webhook_test = 'Сценарий ответил'; });
-  await press('Проверить');
-  await page.waitForFunction(() => fake.named('say').at(-1).text === 'Сценарий ответил');
+  for (const answer of ['Сценарий ответил', 'Сценарий занят']) {
+    await page.evaluate((text) => { fake.replies.webhook_test = text; }, answer);
+    await press('Проверить');
+    await page.waitForFunction((text) => fake.named('say').at(-1).text === text, answer);
+  }
   // Who looks something up in another window hasn't left the field: half a path isn't where his texts should go.
   const folder = page.getByRole('textbox', { name: 'Папка хранилища' });
   await folder.fill('/home');
@@ -142,8 +144,13 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     window.dispatchEvent(new Event('focus'));
     return [fake.named('say').at(-1).text, fake.named('set_config_value').filter(({ value }) => value === '/home')];
   }), ['Папка хранилища', []]);
-  await folder.press('Tab');
+  await folder.press('Enter');
   await page.waitForFunction(() => fake.named('set_config_value').at(-1)?.value === '/home');
+  assert.equal(await page.evaluate(() => {
+    const before = fake.named('say').length;
+    window.dispatchEvent(new Event('focus'));
+    return fake.named('say').length - before;
+  }), 0, 'a saved one is told like any other control');
   // Some desktops' trays can't be reached.
   await page.keyboard.press('Control+q');
   await page.waitForFunction(() => fake.named('quit_app').length === 1);
@@ -207,6 +214,8 @@ test('a search ends at the found line, which is read out as questions and news a
   const said = (text) => page.waitForFunction((wanted) => fake.named('say').at(-1)?.text.replace(/\s+/g, ' ') === wanted, text);
   await page.evaluate(() => fake.emit('models:done', { ok: false, error: 'нет места' }));
   await said('Не удалось скачать компоненты Нет места');
+  await page.evaluate(() => fake.emit('models:done', { ok: false, error: 'нет связи' }));
+  await said('Нет связи');
   await press('История');
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('отпуск');
   await said('0 записей');

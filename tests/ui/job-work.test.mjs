@@ -37,6 +37,12 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowUp');
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
+  // Who comes back to the window is told of the line by the web view.
+  await page.keyboard.type('а');
+  assert.deepEqual(await page.evaluate(() => {
+    window.dispatchEvent(new Event('focus'));
+    return [document.activeElement.dataset.line, fake.named('say').filter(({ text }) => !text)];
+  }), ['4', []]);
 }));
 
 test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(6) }, async (page) => {
@@ -165,6 +171,12 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.locator('.made').getByRole('button', { name: 'Скопировать' }).click();
   const summary = await page.evaluate(() => window.copied);
   assert.equal(summary.includes(item) && !/[*#[]/.test(summary), true, summary);
+  await page.evaluate(() => {
+    getSelection().collapseToStart();
+    window.addEventListener('copy', (e) => { window.isOurs = e.defaultPrevented; }, { once: true });
+  });
+  await page.keyboard.press('Control+c');
+  assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

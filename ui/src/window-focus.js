@@ -12,7 +12,7 @@ function tellFocus() {
   const place = placeNow();
   if (place.element === document.body) return;
   if (place.element === halfTyped) {
-    invokeQuietly('say', { text: halfTyped.ariaLabel || halfTyped.placeholder });
+    invokeQuietly('say', { text: halfTyped.ariaLabel });
     return;
   }
   for (const name of NEWS) window.addEventListener(name, keepBack, true);

@@ -174,7 +174,7 @@ export const historyMethods = {
 
   onHistoryAdded(record) {
     const row = historyRow(record);
-    this.replaceRow(row, (old) => sameSource(old, row), true);
+    this.replaceRow(row, (old) => sameSource(old, row));
   },
 
   /** Another recording has come under its path: the row goes on under its new one. */
@@ -183,21 +183,14 @@ export const historyMethods = {
   },
 
   /** Whoever reads the old row stays with the new one, and edits that aren't on the disk yet go along. */
-  replaceRow(row, isOld, goesFirst = false) {
-    let carried = false;
+  replaceRow(row, isOld) {
     this.app.setState(({ jobs, activeJobId }) => {
       const old = jobs.filter(isOld);
-      const next = old.reduce(carryEdits, row);
-      carried = next !== row;
-      const others = jobs.filter((job) => !old.includes(job));
-      const place = goesFirst ? 0 : Math.max(0, jobs.findIndex(isOld));
       return {
-        jobs: [...others.slice(0, place), next, ...others.slice(place)],
+        jobs: [old.reduce(carryEdits, row), ...jobs.filter((job) => !old.includes(job))],
         activeJobId: old.some(({ id }) => id === activeJobId) ? row.id : activeJobId,
       };
     });
-    // The write has to see the new row.
-    if (carried) this.app.stateApplied().then(() => this.app.persistJobHistory(row.id));
   },
 
   // ---- writing -----------------------------------------------------------------------------
