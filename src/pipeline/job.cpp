@@ -121,8 +121,8 @@ private:
             return base::fail("от записи уцелело только начало, прежний текст остался");
         // Only the question about corrections tells that the names go, too.
         if (!plan_.pass_on || !is_corrected(stored))
-            transcript.has_given_names = keep_names(stored, transcript.lines, transcript.names);
-        transcript.has_given_names |= keeps_text_ && is_corrected(stored);
+            transcript.is_corrected = keep_names(stored, transcript.lines, transcript.names);
+        transcript.is_corrected |= keeps_text_ && is_corrected(stored);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));

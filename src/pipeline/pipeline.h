@@ -63,7 +63,7 @@ struct Recognised {
 struct NewTranscript {
     Lines lines;
     std::vector<std::string> names;
-    bool has_given_names = false;            // some are the record's earlier ones, which no saved voice knows
+    bool is_corrected = false;               // names or lines are what the user has made of them
     std::vector<diar::Embedding> centroids;  // of the named
     float duration_sec = 0;
     float elapsed_sec = 0;

@@ -165,7 +165,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
         record["source_levels"] = transcript.levels;
     }
     if (!transcript.language.empty()) record["language"] = transcript.language;
-    if (transcript.has_given_names) record["corrected"] = true;
+    if (transcript.is_corrected) record["corrected"] = true;
     if (transcript.batch) record["batch"] = *transcript.batch;
     set_if_any(record, "app_md", copies.app_md);
     set_if_any(record, "saved_md", copies.saved_md);

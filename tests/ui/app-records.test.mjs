@@ -412,6 +412,12 @@ test('folders are written when the field is left; a refused one is marked', () =
   assert.equal(await page.evaluate(() => app.state.badFolder), 'watchFolder');
   // Nobody had to hear that none was chosen yet.
   assert.deepEqual(await page.evaluate(() => app.state.toasts.map(({ text }) => text)), ['Такой папки нет']);
+  await page.evaluate(async () => {
+    app.setState({ watchFolder: '/home/u/Видео' });
+    await app.stateApplied();
+    app.backend.setWatchEnabled(true);
+  });
+  await page.waitForFunction(() => app.state.toasts.at(-1).text.includes('слежки'));
 }));
 
 test('after a key that won\'t do there is the whole time again for another one', () => withPage({}, async (page) => {

@@ -132,11 +132,11 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
     return answers;
   }), [0, 1]);
   await show('integrations');
-  for (const answer of ['Сценарий ответил', 'Сценарий занят']) {
-    await page.evaluate((text) => { fake.replies.webhook_test = text; }, answer);
-    await press('Проверить');
-    await page.waitForFunction((text) => fake.named('say').at(-1).text === text, answer);
-  }
+  await page.evaluate(() => { fake.replies.webhook_test = 'Сценарий ответил'; });
+  await press('Проверить');
+  await page.waitForFunction(() => fake.named('say').at(-1).text === 'Сценарий ответил');
+  await page.evaluate(() => app.setState({ notionKeyError: 'Хранилище закрыто' }));  // in place of "no key"
+  await page.waitForFunction(() => fake.named('say').at(-1).text === 'Хранилище закрыто');
   // Who looks something up in another window hasn't left the field: half a path isn't where his texts should go.
   const folder = page.getByRole('textbox', { name: 'Папка хранилища' });
   await folder.fill('/home');

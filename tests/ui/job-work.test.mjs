@@ -40,9 +40,10 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   // Who comes back to the window is told of the line by the web view.
   await page.keyboard.type('а');
   assert.deepEqual(await page.evaluate(() => {
+    const before = fake.named('say').length;
     window.dispatchEvent(new Event('focus'));
-    return [document.activeElement.dataset.line, fake.named('say').filter(({ text }) => !text)];
-  }), ['4', []]);
+    return [document.activeElement.dataset.line, fake.named('say').length - before];
+  }), ['4', 0]);
 }));
 
 test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(6) }, async (page) => {

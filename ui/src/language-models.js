@@ -6,7 +6,7 @@ export const providerOf = (ai) => ai?.provider || 'polza';
 export const presetOf = (ai, id) => (ai?.presets || []).find((preset) => preset.id === id);
 
 /** Whether that service runs on this computer. */
-export const runsHere = (ai, id) => id === 'ollama' || !!presetOf(ai, id)?.local;
+export const runsHere = (ai, id) => !!presetOf(ai, id)?.local;
 
 /** The key stored for a service, of which the page knows the end. */
 export const keyOf = (ai, id) => (ai?.keys || []).find(({ provider, present }) => provider === id && present);
