@@ -290,7 +290,7 @@ export const saving = {
     }, { atOnce: true });
   },
 
-  /** The question about the quit stays where it is, so that a click that is on its way means what it was meant to. */
+  /** Whether to quit is still to be answered; only what spoke against it has gone. */
   onExportsEnded() {
     this.setState(({ confirm }) => (confirm?.isAboutExport ? {
       confirm: {
