@@ -329,6 +329,20 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
   await page.waitForFunction(() => fake.named('ui_close_ready')[0]?.requestId === 10);
 }));
 
+test('the question about a quit during exports knows when the last of them has ended', () => withPage({}, async (page) => {
+  const question = page.getByRole('dialog');
+  const tell = (key, state) => page.evaluate((event) => fake.emit('video:export', event), { key, id: key, state });
+  await tell('a', 'running');
+  await tell('b', 'queued');
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 9, ask: 'export' }));
+  await tell('a', 'done');
+  await question.getByText('Прервать выгрузку?').waitFor();
+  await tell('b', 'done');
+  await question.getByText('Выгрузка уже закончилась.').waitFor();
+  await question.getByRole('button', { name: 'Закрыть' }).click();
+  await page.waitForFunction(() => fake.named('ui_close_ready')[0]?.requestId === 9);
+}));
+
 test('questions wait for each other, and what is typed in an open one stays', () => withPage({ rename_history: 'Планёрка' }, async (page) => {
   const question = page.getByRole('dialog');
   const held = (...names) => page.evaluate(async (all) => {

@@ -273,6 +273,7 @@ export const saving = {
       this._exportAsked = false;
     };
     this.askConfirm({
+      isAboutExport: true,
       title: 'Прервать выгрузку?',
       text: 'Ролик ещё выгружается. Если выйти сейчас, выгрузка прервётся, и её придётся начать заново.',
       danger: true,
@@ -287,6 +288,20 @@ export const saving = {
         this.cancelClose(requestId);
       },
     }, { atOnce: true });
+  },
+
+  /** Whether to quit is still to be answered; only what spoke against it has gone. */
+  onExportsEnded() {
+    this.setState(({ confirm }) => (confirm?.isAboutExport ? {
+      confirm: {
+        ...confirm,
+        title: 'Закрыть Korvel?',
+        text: 'Выгрузка уже закончилась.',
+        danger: false,
+        confirmLabel: 'Закрыть',
+        cancelLabel: 'Остаться',
+      },
+    } : null));
   },
 
   askToCloseUnsaved(requestId, error, cleanUp) {

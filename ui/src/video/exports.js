@@ -99,6 +99,7 @@ export class Exports {
     if (state === 'queued' && before?.id === id) return;
     if (before?.cancelled) this.#cancelStarted(id);
     this.#put(key, { state, id, pct: Math.round((pct || 0) * 100), eta, reason, path, filter });
+    if (!Object.values(this.#editor.vEd.exp).some(isUnderWay)) this.#app.onExportsEnded();
     if (quiet) return;
     if (state === 'done') this.#app.addToast('Ролик выгружен', 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
