@@ -228,7 +228,7 @@ base::Result<Sound> take_sound(const Lines& lines, const fs::path& folder) {
     std::error_code problem;
     fs::rename(lines.file(), file, problem);
     if (problem) return base::system_failure(problem.value());
-    return Sound{file, lines.title(), lines.is_first_of_many()};
+    return Sound{file, lines.title(), lines.own_link(), lines.is_first_of_many()};
 }
 
 }  // namespace
