@@ -158,7 +158,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path() / "work"));
     EXPECT_EQ(read(home / "links"), "https://example.org/talk\n");
     EXPECT_THAT(read(home / "arguments"),  // which every user of the computer can read
-                AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"),
+                AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"), HasSubstr("%(id)"),
                       testing::Not(HasSubstr("example.org")), testing::Not(HasSubstr("--cookies")),
                       testing::Not(HasSubstr("--js-runtimes"))));
     for (const auto& folder : {old, of_earlier_version}) EXPECT_FALSE(std::filesystem::exists(folder));
