@@ -29,8 +29,8 @@ test('a link gets its row under the normalised address, a refused one stays in t
 
 test('of several links pasted at once none is dropped in silence', async () => {
   const sent = async (linkText) => (await send(true, { transcribeOn: true, linkText })).sent.length;
-  for (const text of ['https://a.b/xhttps://a.b/y', 'https://a.b/x https://a.b/y']) assert.equal(await sent(text), 0, text);
-  for (const text of ['https://a.b/2020/https://c.d/', 'https://a.b/?url=https://c.d/']) assert.equal(await sent(text), 1, text);
+  assert.equal(await sent('https://a.b/x https://a.b/y'), 0);
+  assert.equal(await sent('https://a.b/2020/https://c.d/'), 1, 'an address may hold another one');
 });
 
 test('the screen of a link goes on with its file, whose deleted sound can be fetched again', async () => {

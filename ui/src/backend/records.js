@@ -30,8 +30,8 @@ function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, 
   };
 }
 
-// The field joins pasted lines. Addresses that hold another one have a sign before it: "?url=https://…".
-const SECOND_LINK = /[\s\w-]https?:\/\//i;
+// The field makes spaces of the line ends in what is pasted.
+const SECOND_LINK = /\shttps?:\/\//i;
 
 /** A link's events carry its normalised address, so its row must be made under the same. */
 const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
