@@ -95,7 +95,8 @@ private:
         add({"--ignore-config", "--no-playlist", "--playlist-items", "1", "--match-filter", "!is_live"});
         add({"-f", "ba/b", "-S", "+res"});  // where there is no sound alone: of the smallest video
         add({"--replace-in-metadata", "video:ext", kNoMediaName, "mp4", "--no-mtime"});
-        add({"-P", work_, "-o", "sound.%(format_id)s.%(ext)s", "--batch-file", "-"});
+        // What came of one recording isn't gone on with for another that the link leads to by now.
+        add({"-P", work_, "-o", "sound.%(id).120B.%(format_id)s.%(ext)s", "--batch-file", "-"});
         // How long a line that is gone is waited for is our decision.
         add({"--retries", "infinite", "--retry-sleep", "exp=1:10", "--abort-on-error",
              "--abort-on-unavailable-fragments"});
@@ -228,7 +229,7 @@ base::Result<Sound> take_sound(const Lines& lines, const fs::path& folder) {
     std::error_code problem;
     fs::rename(lines.file(), file, problem);
     if (problem) return base::system_failure(problem.value());
-    return Sound{file, lines.title(), lines.is_first_of_many()};
+    return Sound{file, lines.title(), lines.own_link(), lines.is_first_of_many()};
 }
 
 }  // namespace

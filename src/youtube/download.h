@@ -24,6 +24,7 @@ struct Progress {
 struct Sound {
     std::filesystem::path file;     // named after the title
     std::string title;              // "": the site gave none
+    std::string link = {};          // its own, where the given one led to a list that may change
     bool is_first_of_many = false;  // the link leads to a playlist, a podcast or a page with several
 };
 

@@ -17,7 +17,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kAddressMark = "KV-FROM ";
+constexpr std::string_view kProgressMark = "KV ", kMediaMark = "KV-MEDIA ", kPageMark = "KV-PAGE ",
+                           kAddressMark = "KV-FROM ";
 constexpr size_t kLongestTitle = 300;  // bytes
 
 // Radio stations on the net say so in their headers.
@@ -71,6 +72,8 @@ std::vector<std::string> Lines::arguments() {
                         "%(title)j",
                         kMediaMark),
             "--print",
+            fmt::format("pre_process:{}%(playlist_index)s %(webpage_url)s", kPageMark),
+            "--print",
             fmt::format("before_dl:{}%(url)s", kAddressMark),
             "--print",
             "after_move:filepath"};
@@ -84,6 +87,8 @@ Lines::Lines(Teller& teller, const fs::path& folder, const base::CancelFlag& can
 void Lines::take(std::string_view line) {
     if (line.starts_with(kMediaMark))
         take_media(line.substr(kMediaMark.size()));
+    else if (line.starts_with(kPageMark))
+        take_page(line.substr(kPageMark.size()));
     else if (line.starts_with(kAddressMark))
         take_address(line.substr(kAddressMark.size()));
     else if (line.starts_with(kProgressMark))
@@ -104,6 +109,12 @@ void Lines::take_media(std::string_view line) {
     constexpr std::string_view kNumber = " (1)";  // it counts what a page plays, also where that is one
     if (facts[3] == "html5" && title_.ends_with(kNumber)) title_.resize(title_.size() - kNumber.size());
     teller_.name(title_);
+}
+
+void Lines::take_page(std::string_view line) {
+    if (line.starts_with("NA ")) return;
+    line.remove_prefix(std::min(line.find(' ') + 1, line.size()));
+    own_link_ = line.substr(0, line.find("#__youtubedl_smuggle="));  // the downloader's notes to itself
 }
 
 void Lines::take_address(std::string_view line) {

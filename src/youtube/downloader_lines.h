@@ -75,6 +75,8 @@ public:
 
     const std::string& file() const { return file_; }
     const std::string& title() const { return title_; }
+    // What a playlist or a podcast led to has an address of its own, unless it is part of a page.
+    const std::string& own_link() const { return own_link_; }
     bool is_first_of_many() const { return is_first_of_many_; }
     bool is_live() const { return is_live_; }
     bool is_length_known() const { return is_length_known_; }
@@ -87,6 +89,7 @@ public:
 
 private:
     void take_media(std::string_view line);
+    void take_page(std::string_view line);
     void take_address(std::string_view line);
     void take_progress(std::string_view line);
     void take_length(double length);
@@ -98,7 +101,7 @@ private:
     double done_ = 0;
     int beginnings_ = 1;
     bool is_another_file_ = false;
-    std::string file_, title_, address_;
+    std::string file_, title_, own_link_, address_;
     bool is_first_of_many_ = false, is_live_ = false, is_length_known_ = true, is_endless_ = false;
 };
 

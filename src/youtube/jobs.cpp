@@ -119,7 +119,9 @@ struct LinkJobs::State {
         (void)note_origin(job.folder, {link, ""});  // by which the next try finds what came of this one
         auto sound = download_sound(link, job.folder, job.cancel, tell);
         if (sound)
-            if (auto noted = note_origin(job.folder, {link, sound->title}); !noted) sound = base::pass(noted);
+            if (auto noted = note_origin(job.folder, {normal_link(sound->link).value_or(link), sound->title});
+                !noted)
+                sound = base::pass(noted);
         if (sound && !job.cancel.is_set()) {
             if (sound->is_first_of_many)
                 send("job:log", link, {{"message", "По ссылке несколько записей — взята первая"}});
@@ -133,15 +135,20 @@ struct LinkJobs::State {
         send("job:error", link, std::move(payload));
     }
 
+    static base::Result<> place(const Sound& sound, const fs::path& file, const std::string& link) {
+        const bool has_its_name = sound.file.stem() == file.stem();
+        if (sound.is_first_of_many && !has_its_name) return base::fail("по этой ссылке теперь другая запись");
+        // The list that led to it may have told its title better than its own address does.
+        auto noted =
+            note_origin(file.parent_path(), {link, has_its_name ? sound.title : file.stem().native()});
+        return noted ? base::move_durably(sound.file, file) : noted;
+    }
+
     void fetch_again(const std::string& file, const std::string& link, const Job& job) const {
         auto tell = [&](const Progress& progress) { send("sound:progress", file, progress_json(progress)); };
         tell({});
         auto sound = download_sound(link, job.folder, job.cancel, tell);
-        base::Result<> placed;
-        if (!sound)
-            placed = base::pass(sound);
-        else if (placed = note_origin(job.folder, {link, sound->title}); placed)
-            placed = base::move_durably(sound->file, file);
+        base::Result<> placed = sound ? place(*sound, file, link) : base::pass(sound);
         if (!placed) remove_unless_begun(job.folder);
         if (placed || placed.error().cancelled()) return send("sound:done", file);
         send("sound:done", file, {{"error", placed.error().text}});

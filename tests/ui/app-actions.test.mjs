@@ -126,6 +126,28 @@ test('a question that came a moment after a summary started by itself comes back
   await page.evaluate(() => app.setState({ aiChatInput: '' }));
 });
 
+test('a question and an edit wait until the model that was just chosen is written', async () => {
+  const runs = [['ai_chat', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
+    ['ai_edit_transcript', "app.aiEditTranscript('поставь точки')"]];
+  for (const [command, start] of runs) {
+    const before = (await commands(command)).length;
+    await page.evaluate(async (work) => {
+      fake.replies.set_config_value = new Promise((done) => { window.written = done; });
+      app.setAiModel('a/b', 'polza');
+      new Function('app', `return ${work}`)(app);
+      for (let i = 0; i < 4; i += 1) await app.stateApplied();
+    }, start);
+    assert.equal((await commands(command)).length, before, command);
+    await page.evaluate(() => window.written(null));
+    await page.waitForFunction(([name, count]) => fake.named(name).length > count, [command, before]);
+    await page.evaluate(() => app.cancelAi());
+  }
+  await page.evaluate(() => {
+    fake.replies.set_config_value = null;
+    app.setState({ aiChatInput: '' });
+  });
+});
+
 test("a service's first marked model is the one that answers", async () => {
   const written = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => key.startsWith('ai.'))
     .map(({ key, value }) => [key, value]));

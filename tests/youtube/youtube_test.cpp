@@ -158,7 +158,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(queued[0]).parent_path() / "work"));
     EXPECT_EQ(read(home / "links"), "https://example.org/talk\n");
     EXPECT_THAT(read(home / "arguments"),  // which every user of the computer can read
-                AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"),
+                AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"), HasSubstr("%(id)"),
                       testing::Not(HasSubstr("example.org")), testing::Not(HasSubstr("--cookies")),
                       testing::Not(HasSubstr("--js-runtimes"))));
     for (const auto& folder : {old, of_earlier_version}) EXPECT_FALSE(std::filesystem::exists(folder));
@@ -181,6 +181,37 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_EQ(read(queued[0]), wave());
     EXPECT_EQ(queued.size(), 1u);
     EXPECT_FALSE(jobs.fetch_sound((home / "other.m4a").string(), kLink));
+}
+
+// The newest of a podcast is another one tomorrow.
+TEST_F(LinksTest, ARecordGetsItsOwnSoundAgain) {
+    const auto say = [this](const std::string& title, const std::string& page) {
+        downloader("echo 'KV-MEDIA 1 2 NA generic \"" + title + "\"'; echo 'KV-PAGE 1 " + page +
+                   "'; cp $sound $folder/a.wav; echo $folder/a.wav");
+    };
+    const auto link_after = [this](const std::string& link) {
+        EXPECT_TRUE(jobs.transcribe_url(link));
+        EXPECT_THAT(wait_for_end(), HasSubstr("job:gone"));
+        wait_until_idle(link);
+        return youtube::origin_of(queued.back())->link;
+    };
+    say("Первый", "https://example.org/1.wav#__youtubedl_smuggle=%7B%7D");
+    EXPECT_EQ(link_after(kLink), "https://example.org/1.wav");
+    say("Первый", "file:///etc/passwd");
+    EXPECT_EQ(link_after(kLink), kLink);
+
+    const std::string file = queued.back();
+    jobs.forget(file);
+    downloader("echo 'KV-MEDIA NA NA NA generic \"1\"'; cp $sound $folder/a.wav; echo $folder/a.wav");
+    ASSERT_TRUE(jobs.fetch_sound(file, kLink));
+    EXPECT_THAT(wait_for_end(), testing::EndsWith("sound:done {}\n"));
+    EXPECT_EQ(youtube::origin_of(file)->title, "Первый");
+    wait_until_idle(file);
+    jobs.forget(file);
+    say("Второй", kLink);
+    ASSERT_TRUE(jobs.fetch_sound(file, kLink));
+    EXPECT_THAT(wait_for_end(), HasSubstr("по этой ссылке теперь другая запись"));
+    EXPECT_FALSE(std::filesystem::exists(file));
 }
 
 TEST_F(LinksTest, TheDownloadersLastWordsCount) {

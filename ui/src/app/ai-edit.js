@@ -23,7 +23,7 @@ export const aiEdit = {
     const gen = this.beginAiRun(key, 'edit');
     this.setState({ aiEditResult: null });
     try {
-      await this.flushHistoryEdits(row.id);
+      await this.writtenForAi(row.id);
       if (gen !== this._aiGen) return;
       this._aiEditSource = { key, source: JSON.stringify(this.findJob(row.id)?.transcript) };
       await this.backend.aiEditTranscript(key, gen, wanted, null);

@@ -108,6 +108,9 @@ export const ai = {
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
   },
 
+  /** A run reads the record and the settings from the disk. */
+  writtenForAi(id) { return Promise.all([this.flushHistoryEdits(id), this.backend.afterWrites(() => {})]); },
+
   async startAi(kind) {
     if (this.state.aiRunning) {
       this._aiChatPrompt = '';
@@ -128,7 +131,7 @@ export const ai = {
     if (!isChat) this._aiOnceBody = '';
     const gen = this.beginAiRun(key, kind, request);
     try {
-      await this.flushHistoryEdits(row.id);
+      await this.writtenForAi(row.id);
       if (gen !== this._aiGen) return;
       if (isChat) await this.backend.aiChat(key, gen, question, prompt, this.aiOptions(), '');
       else await this.backend.aiSummarize(key, gen, prompt, this.aiOptions(), '', body || null);

@@ -30,6 +30,9 @@ function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, 
   };
 }
 
+// The field makes spaces of the line ends in what is pasted.
+const SECOND_LINK = /\shttps?:\/\//i;
+
 /** A link's events carry its normalised address, so its row must be made under the same. */
 const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
 
@@ -83,6 +86,10 @@ export const recordMethods = {
     }
     if (!/^https?:\/\//i.test(text)) {
       this.app.addError('Это не похоже на ссылку — вставьте адрес http(s) или выберите файл');
+      return;
+    }
+    if (SECOND_LINK.test(text)) {
+      this.app.addError('Здесь несколько ссылок — вставляйте их по одной');
       return;
     }
     if (jobMode(this.app.state) === 'compress') {
