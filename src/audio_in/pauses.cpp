@@ -27,6 +27,11 @@ bool PauseList::set_paused(bool paused, Instant now) {
     return true;
 }
 
+void PauseList::add(const Pause& pause) {
+    set_paused(true, pause.start);
+    if (pause.end) set_paused(false, *pause.end);
+}
+
 std::vector<Pause> PauseList::all() const {
     std::lock_guard lock(mutex_);
     return pauses_;

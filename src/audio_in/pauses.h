@@ -23,6 +23,7 @@ struct FrameRange {
 class PauseList {
 public:
     bool set_paused(bool paused, Instant now);  // false: it was so already
+    void add(const Pause& pause);               // the last one, which may go on
 
     std::vector<Pause> all() const;  // in their order
     bool paused() const;

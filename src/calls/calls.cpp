@@ -84,7 +84,9 @@ Calls::~Calls() {
 base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                             const std::optional<NoticedCall>& noticed) {
     std::lock_guard change(change_mutex_);
-    return begin(app, is_call, std::move(video), noticed ? beginning_of(*noticed) : Beginning{});
+    Beginning beginning = noticed ? beginning_of(*noticed) : Beginning{};
+    if (noticed && noticed->mutes) beginning.mutes = noticed->mutes->all();
+    return begin(app, is_call, std::move(video), beginning);
 }
 
 Calls::Beginning Calls::beginning_of(const NoticedCall& call) {
@@ -155,6 +157,7 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
     const Instant now = services.now();
     recording->begun = base::unix_seconds() - (now - beginning.instant.value_or(now)) / 1s;
     recording->set_ears(beginning.ears);
+    for (const audio_in::Pause& mute : beginning.mutes) recording->mutes.add(mute);
     std::string date = base::format_time(base::local_time(recording->begun), "%Y-%m-%d %H-%M-%S");
     std::string name = sanitize_app_name(app.name), stem = fmt::format("{} · {}", date, name);
     for (int n = 1; n == 1 || is_ours(recording->key()) || is_taken(*recording); ++n) {

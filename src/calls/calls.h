@@ -36,7 +36,8 @@ struct Listener {
 // as that was heard; the one of the last call, if it runs, ends where that call did.
 struct NoticedCall {
     Instant first_word;
-    std::optional<uint64_t> last{};  // the number of that recording
+    std::optional<uint64_t> last{};                      // the number of that recording
+    std::shared_ptr<const audio_in::PauseList> mutes{};  // until the recording begins, which may take a while
 };
 
 // What the screen's features, which stand above, do for the calls. Each may be missing.
@@ -121,8 +122,9 @@ private:
     struct Job;
     // Where the sound of a recording begins.
     struct Beginning {
-        std::optional<Instant> instant{};  // missing: when all is ready
-        Ears ears{};                       // which have heard it
+        std::optional<Instant> instant{};      // missing: when all is ready
+        Ears ears{};                           // which have heard it
+        std::vector<audio_in::Pause> mutes{};  // until now
     };
     Beginning beginning_of(const NoticedCall& call);
     base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,

@@ -104,12 +104,11 @@ void Detector::follow_recording() {
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
     if (!recorded_) return;
-    recorded_->recording = running->number;
+    if (std::exchange(recorded_->recording, running->number) != running->number)
+        for (const audio_in::Pause& mute : recorded_->mutes()->all()) running->mutes.add(mute);
+    else if (const auto& mute = recorded_->mute())
+        running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
-    if (const auto& mute = recorded_->mute()) {
-        running->mutes.set_paused(true, mute->start);
-        if (mute->end) running->mutes.set_paused(false, *mute->end);
-    }
     running->doubt(recorded_->may_be_over_since());
 }
 
@@ -234,7 +233,7 @@ void Detector::ask(ProgramCall& call) {
 
 void Detector::record(ProgramCall& call, CallRule rule) {
     withdraw_other_offers(call);
-    const NoticedCall noticed{call.first_word(), std::exchange(ended_, {})};
+    const NoticedCall noticed{call.first_word(), std::exchange(ended_, {}), call.mutes()};
     if (rule == CallRule::video)
         calls_.start_with_video(call.app, noticed);
     else if (auto started = calls_.start(call.app, true, {}, noticed); !started)

@@ -38,6 +38,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
         see_microphone(holder, use, now);
     else if (uses_microphone())
         see_none(holder, use, now);
+    if (mute_) mutes_->add(*mute_);
     if (holder.mic) mic_seen_ = now;
     if (holder.output) output_seen_ = now;
 

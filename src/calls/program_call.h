@@ -35,6 +35,7 @@ public:
     std::optional<Instant> may_be_over_since() const { return let_go_ ? let_go_ : silent_since_; }
     bool has_hung_up() const { return hung_up_; }                         // that is certain
     const std::optional<audio_in::Pause>& mute() const { return mute_; }  // the program doesn't hear the user
+    std::shared_ptr<const audio_in::PauseList> mutes() const { return mutes_; }  // all, also those to come
 
     const CallApp app;
     const bool browser;
@@ -68,6 +69,7 @@ private:
     bool hung_up_ = false;
     std::optional<Instant> let_go_;
     std::optional<audio_in::Pause> mute_;
+    std::shared_ptr<audio_in::PauseList> mutes_ = std::make_shared<audio_in::PauseList>();
 };
 
 }  // namespace calls

@@ -196,6 +196,8 @@ const Story kStories[] = {
     {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
     {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 0-14 18-40"}},
     {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 0-14 38-60"}},
+    {"AlsoBeforeTheCallIsKnownForOne", {{kZoom, 0, 40, 2, 4, true}}, {}, {"us.zoom.xos 0-2 4-40"}},
+    {"AndWhileItBecomesKnown", {{kZoom, 0, 40, 4, 12, true}}, {}, {"us.zoom.xos 0-4 12-40"}},
     {"WhatIsSaidAfterACallWhoseMicrophoneStaysOpenIsLeftOut",
      {{kZoom, 0, 70, 0, 0, false, 20}},
      {},
