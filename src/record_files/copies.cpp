@@ -11,7 +11,7 @@ namespace record_files {
 namespace {
 
 struct Claim {
-    std::string source;
+    std::string source;   // its path, or the path's digest once no record names it
     std::string digests;  // of the texts it may hold; empty in claims of earlier versions
 };
 
@@ -75,7 +75,16 @@ void renew_claim(const fs::path& copy, const fs::path& source, std::string_view 
 
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
     auto claim = claim_of(copy);
-    return claim && !claim->digests.empty() && claim->source == source.native() && is_untouched(copy, *claim);
+    return claim && !claim->digests.empty() &&
+           (claim->source == source.native() || claim->source == digest_of(source.native())) &&
+           is_untouched(copy, *claim);
+}
+
+void hide_source(const fs::path& source) {
+    std::lock_guard lock(claims_mutex);
+    for (const fs::path& file : base::entries_of(claims_folder()))
+        if (auto claim = read_claim(file); claim && claim->source == source.native())
+            write_claim(file, {digest_of(source.native()), claim->digests});
 }
 
 void hand_over_copies(const fs::path& source, const fs::path& heir) {

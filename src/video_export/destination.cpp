@@ -1,6 +1,7 @@
 #include "video_export/destination.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -102,6 +103,15 @@ int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
     return ::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 
+// Where a shared folder gives its group to all that is made in it, a file that was made elsewhere takes it,
+// too.
+void join_group(const fs::path& file, const fs::path& folder) {
+    struct stat shared {};
+    if (::stat(folder.c_str(), &shared) != 0 || !(shared.st_mode & S_ISGID)) return;
+    if (::chown(file.c_str(), static_cast<uid_t>(-1), shared.st_gid) != 0)
+        base::log_warn("выгрузка: файл не получил группу папки: {}", base::system_error_text(errno));
+}
+
 // On a shared drive a file is busy while a player or a scanner holds it.
 int rename_with_retry(const fs::path& from, const fs::path& to, bool replaces) {
     constexpr int kAttempts = 30;
@@ -122,6 +132,7 @@ public:
 
     Result<fs::path> place(fs::path file) const {
         if (!base::is_folder(destination_.folder)) return base::fail("папки для выгрузки нет");
+        join_group(file, destination_.folder);
         if (auto flushed = flush(file); !flushed) return base::pass(flushed);
         for (int attempt = 0; attempt < 20; ++attempt) {
             if (cancel_.is_set()) return base::fail_cancelled();

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "logs/logs.h"
+#include "record_files/remains.h"
 #include "support/desktop_data.h"
 #include "support/temp_home.h"
 
@@ -229,6 +230,19 @@ TEST_F(Store, AFileOfTheUsersLosesOnlyItsEdit) {
     EXPECT_TRUE(*store::delete_history_entry(video, {}, true));
     EXPECT_FALSE(fs::exists(project));
     EXPECT_TRUE(fs::exists(video));
+}
+
+TEST_F(Store, TheUsersCopyStaysKnownWithoutTheNameOfWhatWasDeleted) {
+    const fs::path file = home / "Иванова.mp4", copy = home / "Заметки/1.md";
+    write(copy, "текст");
+    record_files::claim_copy(copy, file, "текст");
+    for (const char* name : {"1", "2"}) record(name, {{"key", file}, {"file", file}, {"saved_md", copy}});
+    auto is_named = [&] { return read(record_files::copy_owner_path(copy)).contains("Иванова"); };
+    EXPECT_TRUE(*store::delete_history_entry(file, {}, false));
+    EXPECT_TRUE(is_named());
+    EXPECT_TRUE(*store::delete_history_entry(file, {}, false));
+    EXPECT_FALSE(is_named());
+    EXPECT_TRUE(record_files::is_untouched_copy_of(file, copy));
 }
 
 TEST_F(Store, OnlyVideosGoToTheTrash) {

@@ -152,6 +152,15 @@ TEST_F(QueueTest, AccountsThatShareAFolderLeaveEachOthersExportsAlone) {
     EXPECT_EQ(fs::remove_all(theirs), 2u);
 }
 
+TEST_F(QueueTest, AnExportHasTheGroupOfItsSharedFolder) {
+    constexpr gid_t kShared = 1;
+    if (::chown(out.c_str(), ::getuid(), kShared) != 0) GTEST_SKIP() << "this account is in no such group";
+    ASSERT_EQ(::chmod(out.c_str(), 02775), 0);
+    struct stat clip {};
+    ASSERT_EQ(::stat(exported(job()).c_str(), &clip), 0);
+    EXPECT_EQ(clip.st_gid, kShared);
+}
+
 TEST_F(QueueTest, PictureEndsWithTheSoundThatFails) {
     hold_converters();
     write(beside_anchor("video-music-1.wav"), "no sound");
