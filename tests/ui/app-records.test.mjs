@@ -57,6 +57,18 @@ test('a draft of a crashed page comes back; one of a deleted record goes', () =>
   assert.deepEqual(await page.evaluate(() => [Object.keys(localStorage), fake.named('forget_drafts')]), [['draft:/m/b.mp4'], []]);
 }));
 
+test('who clicks twice to delete a record is asked, wherever the question opens', () => withPage({}, async (page) => {
+  const question = page.getByRole('dialog');
+  for (const under of ['.modal-shade', '.modal .danger']) {
+    await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+    await question.waitFor();
+    await page.locator(under).dispatchEvent('click', { detail: 2 });
+    await page.evaluate(() => app.stateApplied());
+    assert.equal(await question.isVisible(), true, under);
+    await question.getByRole('button', { name: 'Отмена' }).click();
+  }
+}));
+
 test('an edit of a job without a record waits for the record', () => withPage(
   { history_page: { items: [], total: 0, nextCursor: null } },
   async (page) => {

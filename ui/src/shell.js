@@ -165,9 +165,13 @@ export function renderVideoPlayer(app, v) {
 const closeButton = (onClick, label = 'Закрыть') => html`<button type="button" class="round" aria-label=${label}
   onClick=${onClick}>${Icon('i-x', 13, 2.2)}</button>`;
 
+/** The first click of a double click may have opened the card: the second one isn't meant for what lies there now. */
+const firstClickOnly = (e) => e.detail > 1 && e.stopPropagation();
+
 /** A card over the whole frame. Without `onShade` a click beside it does nothing. */
 function modal({ label, describedBy, level, top, width, cls = '', radius, onClose, onShade }, content) {
-  return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }} onClick=${(e) => {
+  return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }}
+    onClickCapture=${firstClickOnly} onClick=${(e) => {
     e.stopPropagation();
     if (onShade && e.target === e.currentTarget) onShade(e);
   }}><${Dialog} label=${label} describedBy=${describedBy} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
