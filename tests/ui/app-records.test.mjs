@@ -57,6 +57,21 @@ test('a draft of a crashed page comes back; one of a deleted record goes', () =>
   assert.deepEqual(await page.evaluate(() => [Object.keys(localStorage), fake.named('forget_drafts')]), [['draft:/m/b.mp4'], []]);
 }));
 
+test('the second of two clicks neither answers nor closes what the first one has opened', () => withPage({}, async (page) => {
+  const dialog = page.getByRole('dialog');
+  const question = 'app.deleteHistoryJob(app.state.jobs[0].id)()';
+  for (const [open, under] of [[question, '.modal-shade'], [question, '.modal .danger'], ['app.openAiSetup()', '.shade'],
+    ['app.openIconPicker()', '.modal-shade']]) {
+    await page.evaluate(open);
+    await dialog.waitFor();
+    await page.locator(under).dispatchEvent('click', { detail: 2 });
+    await page.evaluate(() => app.stateApplied());
+    assert.equal(await dialog.isVisible(), true, `${open} ${under}`);
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'detached' });
+  }
+}));
+
 test('an edit of a job without a record waits for the record', () => withPage(
   { history_page: { items: [], total: 0, nextCursor: null } },
   async (page) => {

@@ -180,6 +180,17 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
+test('the second of two clicks that open a record selects no word for the next key to replace', () => withRecord({}, async (page) => {
+  await page.getByRole('button', { name: 'По репликам' }).click();
+  const isCorrected = () => page.evaluate(() => document.activeElement.isContentEditable);
+  await words(page, 4).hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  assert.equal(await isCorrected(), false);
+  await words(page, 4).dblclick();
+  assert.equal(await isCorrected(), true);
+}));
+
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {
   const height = () => page.locator('[data-idx="4"]').evaluate((line) => line.getBoundingClientRect().top);
   const isCaretIn = (line) => page.waitForFunction((index) => document.activeElement.dataset.line === index, line);

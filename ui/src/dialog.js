@@ -15,6 +15,9 @@ export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
 
 export const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
+/** For the shade: the first click of a double click may have opened the dialog, the second one isn't meant for what lies there now. */
+export const firstClickOnly = (e) => e.detail > 1 && e.stopPropagation();
+
 export class Dialog extends Component {
   constructor(props) {
     super(props);

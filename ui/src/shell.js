@@ -1,6 +1,6 @@
 // The window around the screens: title bar, navigation rail and the overlays that lie over everything.
 // Every overlay is a direct child of the frame, so that the levels of `Z` compare.
-import { Dialog } from './dialog.js';
+import { Dialog, firstClickOnly } from './dialog.js';
 import { sentence } from './format.js';
 import { Z } from './styles.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
@@ -167,7 +167,8 @@ const closeButton = (onClick, label = 'Закрыть') => html`<button type="bu
 
 /** A card over the whole frame. Without `onShade` a click beside it does nothing. */
 function modal({ label, describedBy, level, top, width, cls = '', radius, onClose, onShade }, content) {
-  return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }} onClick=${(e) => {
+  return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }}
+    onClickCapture=${firstClickOnly} onClick=${(e) => {
     e.stopPropagation();
     if (onShade && e.target === e.currentTarget) onShade(e);
   }}><${Dialog} label=${label} describedBy=${describedBy} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
@@ -277,7 +278,8 @@ export function renderIconPicker(app, v) {
   const cell = (icon) => html`<button type="button" key=${icon.name} class=${icon.picked ? 'on' : ''} aria-label=${icon.name}
     title=${icon.name} onClick=${icon.onClick}>${LucideIcon(icon.elements, 19)}</button>`;
   const groups = v.aiIconGroups || [];
-  return html`<div class="modal-shade dark" style=${{ zIndex: Z.confirm, borderRadius: v.frameRadius }} onClick=${v.aiCloseIconPicker}>
+  return html`<div class="modal-shade dark" style=${{ zIndex: Z.confirm, borderRadius: v.frameRadius }} onClickCapture=${firstClickOnly}
+    onClick=${v.aiCloseIconPicker}>
     <${Dialog} label="Значок" onClose=${v.aiCloseIconPicker} onClick=${(e) => e.stopPropagation()}
       style=${{ width: 'min(760px, 100%)', height: 'min(680px, 100%)', display: 'flex' }}><div class="modal iconpicker">
       <div class="row" style="gap:12px"><h2 class="mtitle">Значок</h2><span class="grow dim small">${
