@@ -285,11 +285,24 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.dictate("Четыре.");
     Desktop::act("key Home");
     letter.dictate("Ноль.\n");
-    letter.dictate("Раз.");
-    letter.dictate(" Два.");  // as live text goes on
+    letter.dictate(" Раз.");  // as live text goes on
+    letter.dictate(" Два.");
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
     letter.expect("Ноль.\nРаз. Три Четыре.");
+}
+
+TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
+    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field letter(kind);
+        letter.dictate("Раз.");
+        Desktop::act("key Return");
+        letter.dictate(" Два.");
+        Desktop::act("key space");
+        letter.dictate(" Три.");
+        letter.dictate(" Четыре.");
+        letter.expect("Раз.\nДва. Три. Четыре.");
+    }
 }
 
 TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
