@@ -1,5 +1,7 @@
 #include "inject/inject.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <map>
 
@@ -157,7 +159,10 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
     if (auto reached = check_keys_reach(target); !reached) return reached;
     wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
-    const bool may_type = front_takes_keys() && !would_send(text, target);
+    // A page of ours takes letters one by one and slowly, and their spaces would press a button that has the
+    // focus.
+    const bool is_ours = target.pid == getpid();
+    const bool may_type = front_takes_keys() && !is_ours && !would_send(text, target);
     if (!target.pastes && may_type) return type(text, target);
     const platform::Clipboard clipboard = platform::read_clipboard();
     if (!clipboard.only_text && may_type) return type(text, target);
