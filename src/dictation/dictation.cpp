@@ -1,5 +1,7 @@
 #include "dictation/dictation.h"
 
+#include <unistd.h>
+
 #include "base/log.h"
 #include "config/config.h"
 #include "dictation/orb.h"
@@ -49,6 +51,7 @@ void Dictation::on_hotkey(bool pressed, int ago) {
 }
 
 void Dictation::press() {
+    if (listening() && in_app_ && !is_ours_in_front()) end_current();
     if (listening()) {
         if (latched_) end_current();
     } else if (auto started = start(false); !started) {
@@ -56,6 +59,12 @@ void Dictation::press() {
         services_.on_main(show_orb);
         report({.phase = kFailed, .note = started.error().text}, false);
     }
+}
+
+// Who goes on in another program with the page's microphone still on means that program by the key.
+bool Dictation::is_ours_in_front() const {
+    auto front = services_.front_target();
+    return !front || front->pid == getpid();
 }
 
 // Counted from the opening of the microphone: who lets go before that hasn't been heard yet.
@@ -88,6 +97,7 @@ base::Result<> Dictation::start(bool from_app) {
     if (auto opened = session->open(); !opened) return opened;
     started_ = services_.clock->millis();
     latched_ = false;
+    in_app_ = from_app;
     current_ = session;
     bool waits = unfinished_++ > 0;
     shell::play_ui_sound_if_on(shell::UiSound::start);

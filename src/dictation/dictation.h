@@ -36,6 +36,7 @@ public:
 private:
     void press();
     void release(int64_t time);
+    bool is_ours_in_front() const;
     base::Result<> start(bool from_app);
     void work_off(Session& session, bool waited);
     bool listening() const;
@@ -49,6 +50,7 @@ private:
     // Of the keys' thread.
     std::shared_ptr<Session> current_;
     bool latched_ = false;  // the key is up, and its next press stops
+    bool in_app_ = false;   // our own page asked for it
     int64_t started_ = 0;
 
     base::SerialQueue worker_{"kv-dictation"};

@@ -181,7 +181,14 @@ void Session::add(const std::string& piece) {
     text_ += addition;
     if (!options_.live_insert) return;
     waiting_ += addition;
-    if (stopped_ || !services_.must_wait()) insert_waiting();
+    if (!is_away() && (stopped_ || !services_.must_wait())) insert_waiting();
+}
+
+// Who looks something up in another window while he speaks finds what he said meanwhile when he is back.
+bool Session::is_away() const {
+    if (!target_) return false;
+    auto front = services_.front_target();
+    return !front || front->pid != target_->pid || front->window != target_->window;
 }
 
 void Session::insert_waiting() {

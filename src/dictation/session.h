@@ -59,6 +59,7 @@ private:
     void recognise_phrases();
     void guess();
     void add(const std::string& piece);
+    bool is_away() const;
     void insert_waiting();
 
     void finish();
@@ -89,7 +90,7 @@ private:
     bool keeps_all_ = !options_.live_insert;
     Samples all_speech_;
     std::string text_, interim_;
-    std::string waiting_;            // of the text, while the keys are in the way
+    std::string waiting_;            // of the text, while the keys are in the way or the user is elsewhere
     std::string recognition_error_;  // the last one
     base::Result<> inserted_;        // the first failure
 };

@@ -1,5 +1,7 @@
 #include "inject/inject.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <map>
 
@@ -94,7 +96,6 @@ std::string spaced(std::string_view text, bool is_behind_word, const platform::T
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
     std::string piece = fmt::format("{}{}", is_behind_word && !is_apart ? " " : "", text);
-    if (around.before.ends_with(' ') && piece.starts_with(' ')) piece.erase(0, 1);  // of live text
     if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
     return piece;
 }
@@ -158,7 +159,10 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     if (text.empty()) return base::fail("пустой текст");
     if (auto reached = check_keys_reach(target); !reached) return reached;
     wait_until([] { return !platform::modifiers_held(); }, kKeysWait);
-    const bool may_type = front_takes_keys() && !would_send(text, target);
+    // A page of ours takes letters one by one and slowly, and their spaces would press a button that has the
+    // focus.
+    const bool is_ours = target.pid == getpid();
+    const bool may_type = front_takes_keys() && !is_ours && !would_send(text, target);
     if (!target.pastes && may_type) return type(text, target);
     const platform::Clipboard clipboard = platform::read_clipboard();
     if (!clipboard.only_text && may_type) return type(text, target);
@@ -186,7 +190,10 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const platform::TextAround around = told.value_or(platform::TextAround());
     const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
     const int before = is_sure ? texts.count : is_behind_word(around.before);
-    const std::string piece = spaced(text, before > 0, around);
+    // Live text brings its space along, but the user may have corrected what stands before it.
+    const bool begins = texts.is_apart || around.before.ends_with(' ') || around.before.ends_with('\n');
+    if (begins && text.starts_with(' ')) text.remove_prefix(1);
+    const std::string piece = spaced(text, before > 0 && !begins, around);
     auto inserted = insert_text(piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     programs[window->id] = window->pid;

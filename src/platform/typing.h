@@ -78,6 +78,7 @@ void watch_cursor(uint64_t window, int texts, bool is_terminal);
 struct TextsBefore {
     int count = 0;
     bool is_guess = false;
+    bool is_apart = false;  // the user has just begun a line or typed a space
 };
 TextsBefore texts_before_cursor(uint64_t window);
 

@@ -123,7 +123,12 @@ protected:
                 sink = std::move(take);
                 return std::make_unique<Microphone>(*this);
             },
-            .front_target = [this] { return target; },
+            .front_target =
+                [this] {
+                    auto front = target;
+                    if (front) front->window = window;
+                    return front;
+                },
             .insert = [=, this](std::string_view text, const auto&) -> base::Result<> {
                 if (focus_gone) return base::fail("фокус ушёл в другое окно");
                 note(inserted, text);
@@ -149,7 +154,7 @@ protected:
     ManualClock clock;
     std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
                       keys_in_the_way = false;
-    std::atomic<int> requests = 0, failures = 0, screen_holds = 0;
+    std::atomic<int> requests = 0, failures = 0, screen_holds = 0, window = 1;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
     std::atomic<double> unplugged = 0;
@@ -258,16 +263,20 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
     EXPECT_THAT(copied, ElementsAre("Раз, два"));
 }
 
-TEST_F(Dictating, LiveInsertionWaitsUntilTheKeysAreOutOfItsWay) {
+TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
     set("dictation.live_insert", true);
-    keys_in_the_way = true;
-    press();
-    say("раз");
-    ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз"; }));
-    EXPECT_THAT(read(inserted), IsEmpty());
-    say("два", 0);
-    EXPECT_EQ(finish()["phase"], "done");
-    EXPECT_THAT(inserted, ElementsAre("Раз два"));
+    for (bool elsewhere : {false, true}) {
+        keys_in_the_way = !elsewhere;
+        press();
+        if (elsewhere) window = 2;
+        say("раз");
+        ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз"; }));
+        EXPECT_THAT(read(inserted), IsEmpty());
+        window = 1;
+        say("два", 0);
+        EXPECT_EQ(finish()["phase"], "done");
+        EXPECT_THAT(std::exchange(inserted, {}), ElementsAre("Раз два"));
+    }
 }
 
 TEST_F(Dictating, TextThatDidNotArriveIsSaidSoAndKept) {
@@ -317,6 +326,17 @@ TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {
     EXPECT_EQ(finish()["text"], "Три");
     EXPECT_EQ(states().back()["for_page"], true);
     EXPECT_TRUE(inserted.empty() && copied.empty() && records().empty());
+}
+
+TEST_F(Dictating, TheKeyInAnotherProgramMeansThatProgram) {
+    ASSERT_TRUE(dictation.start_in_app());
+    say("раз");
+    dictation.on_hotkey(true);
+    auto is_for_program = [](const Json& state) { return state["for_page"] == false; };
+    ASSERT_TRUE(eventually([&] { return std::ranges::any_of(states(), is_for_program); }));
+    say("два");
+    finish();
+    EXPECT_THAT(inserted, ElementsAre("Два"));
 }
 
 TEST_F(Dictating, EndsByItselfAtItsLimitsAndTheNextPressStartsAnew) {

@@ -193,6 +193,29 @@ TEST_P(Inject, TheDictationKeyStaysDownAndItsModifiersMakeNoCommands) {
     platform::set_shortcut_handler({});
 }
 
+TEST(InjectOurs, NothingIsTypedIntoOurOwnWindow) {
+    Desktop::get();
+    GtkWidget *window = gtk_window_new(GTK_WINDOW_TOPLEVEL), *entry = gtk_entry_new();
+    gtk_container_add(GTK_CONTAINER(window), entry);
+    gtk_widget_show_all(window);
+    int pastes = 0;
+    g_signal_connect(entry, "paste-clipboard", G_CALLBACK(+[](GtkEntry*, int* count) { ++*count; }), &pastes);
+    auto owner = copy("прежнее", "image/png");
+    inject::Target ours;
+    ASSERT_TRUE(Desktop::wait(
+        [&] {
+            auto front = off_main(inject::front_target);
+            if (front) ours = *front;
+            return ours.pid == getpid();
+        },
+        kLong));
+    EXPECT_TRUE(off_main([&] { return inject::insert_text("раз два", ours); }));
+    EXPECT_EQ(std::string(gtk_entry_get_text(GTK_ENTRY(entry))), "раз два");
+    EXPECT_EQ(pastes, 1);
+    EXPECT_EQ(clipboard("image/png"), "прежнее");
+    gtk_widget_destroy(window);
+}
+
 TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     Field field("shy");
     field.dictate("Раз.");
@@ -285,11 +308,24 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.dictate("Четыре.");
     Desktop::act("key Home");
     letter.dictate("Ноль.\n");
-    letter.dictate("Раз.");
-    letter.dictate(" Два.");  // as live text goes on
+    letter.dictate(" Раз.");  // as live text goes on
+    letter.dictate(" Два.");
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
     letter.expect("Ноль.\nРаз. Три Четыре.");
+}
+
+TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
+    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field letter(kind);
+        letter.dictate("Раз.");
+        Desktop::act("key Return");
+        letter.dictate(" Два.");
+        Desktop::act("key space");
+        letter.dictate(" Три.");
+        letter.dictate(" Четыре.");
+        letter.expect("Раз.\nДва. Три. Четыре.");
+    }
 }
 
 TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {

@@ -69,6 +69,11 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
            base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
+bool sets_apart(Display* display, size_t key, unsigned held) {
+    const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
+    return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
+}
+
 }  // namespace
 
 void native::follow_key(Display* display, size_t key, unsigned held) {
@@ -78,7 +83,8 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
         for (auto& [window, cursor] : cursors)
             if (window == front)
-                cursor.texts = {texts_after(display, key, held, cursor)};
+                cursor.texts = {.count = texts_after(display, key, held, cursor),
+                                .is_apart = sets_apart(display, key, held)};
             else
                 cursor.is_left = true;
 }
