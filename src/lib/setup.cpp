@@ -31,7 +31,7 @@ void wait_for_tray() {
     platform::post_after(kTrayComes, [] {
         if (platform::tray_shows() || shell::main_window_exists()) return;
         base::log_info("автозапуск: трея на этом рабочем столе нет, окно свёрнуто");
-        if (auto built = shell::build_main_window({}, true); !built)
+        if (auto built = shell::build_first_main_window(true); !built)
             base::log_error("окно не открылось: {}", built.error().text);
     });
 }
@@ -125,7 +125,7 @@ bool set_up(App& app) {
     if (stays_in_tray(app, config::load())) {
         base::log_info("автозапуск: окно не открываю, жду в трее");
         wait_for_tray();
-    } else if (auto built = shell::build_main_window(); !built) {
+    } else if (auto built = shell::build_first_main_window(false); !built) {
         base::log_error("окно не открылось: {}", built.error().text);
         return false;
     }

@@ -45,6 +45,7 @@ struct WindowOptions {
     bool transparent = false;  // see screen_is_composited
     bool visible = true;
     bool minimised = false;      // without its page, see release_page
+    bool aside = false;          // comes without the keyboard
     bool accepts_files = false;  // dropped files reach the page
     bool skips_taskbar = false;
     bool follows_text = false;  // a panel's page is shown text_scale() times as large, else as it is

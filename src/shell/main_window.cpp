@@ -1,9 +1,11 @@
 #include <atomic>
+#include <chrono>
 
 #include "base/log.h"
 #include "platform/identity.h"
 #include "platform/main_loop.h"
 #include "platform/tray.h"
+#include "platform/typing.h"
 #include "platform/web_view.h"
 #include "shell/shell.h"
 #include "shell/window_state.h"
@@ -17,7 +19,9 @@ namespace {
 std::atomic<bool> exists = false;
 std::atomic<uint64_t> number = 0;
 
-base::Result<> create_main_window(const std::optional<Json>& navigation, bool minimised) {
+const auto kBegun = std::chrono::steady_clock::now();
+
+base::Result<> create_main_window(const std::optional<Json>& navigation, bool minimised, bool aside = false) {
     platform::WindowOptions options{
         .label = kMainWindow,
         .page = "index.html",
@@ -25,6 +29,7 @@ base::Result<> create_main_window(const std::optional<Json>& navigation, bool mi
         .size = {1360, 900},
         .minimum = {680, 700},
         .minimised = minimised,
+        .aside = aside,
         .accepts_files = true,
     };
     if (navigation) options.start_script = "window.__KV_NAV = " + base::json_text(*navigation) + ";";
@@ -36,9 +41,11 @@ base::Result<> create_main_window(const std::optional<Json>& navigation, bool mi
 
 }  // namespace
 
-base::Result<> build_main_window(const std::optional<Json>& navigation, bool minimised) {
-    auto created = create_main_window(navigation, minimised);
-    if (created && !minimised) platform::focus_window(kMainWindow);
+// A start takes a while: who has gone on in another program keeps the keyboard.
+base::Result<> build_first_main_window(bool minimised) {
+    const bool aside = !platform::is_wayland_session() && platform::works_elsewhere_since(kBegun);
+    auto created = create_main_window({}, minimised, aside);
+    if (created && !minimised && !aside) platform::focus_window(kMainWindow);
     return created;
 }
 
@@ -49,8 +56,10 @@ void show_main_window(std::string_view reason, std::optional<Json> navigation) {
             platform::show_window(kMainWindow);
             platform::focus_window(kMainWindow);
             if (navigation) platform::emit("navigate", *navigation);
-        } else if (auto built = build_main_window(navigation); !built) {
+        } else if (auto built = create_main_window(navigation, false); !built) {
             base::log_error("окно не открылось: {}", built.error().text);
+        } else {
+            platform::focus_window(kMainWindow);
         }
     });
 }

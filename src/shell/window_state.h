@@ -9,8 +9,7 @@
 // For lib, which starts the shell and hears the windows' events. Main thread.
 namespace shell {
 
-base::Result<> build_main_window(const std::optional<base::Json>& navigation = std::nullopt,
-                                 bool minimised = false);
+base::Result<> build_first_main_window(bool minimised);
 void note_window_restored(const std::string& label);  // by the user, and without a page
 void note_window_destroyed(const std::string& label);
 

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { Korvel, PROGRAM, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
-import { windowNamed, xdotool } from './programs.mjs';
+import { openField } from './dictation.mjs';
+import { Korvel, NOTES_SEEN, PROGRAM, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
+import { run, windowNamed, xdotool } from './programs.mjs';
 import { trayMenu } from './tray.mjs';
 
 test('who asks for help gets it in the terminal, without a screen, too', () => {
@@ -115,6 +117,28 @@ test('a page that hangs comes back after a click', async (t) => {
   }, 'the page to be ended');
   await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
   assert.equal(await app.evaluate('document.title'), 'Korvel');
+});
+
+test('who goes on in another program while ours starts keeps the keyboard', async (t) => {
+  const home = newHome(t);
+  const field = await openField(t, { home });
+  const { data } = new Korvel(home);
+  const settings = join(data, 'config.json');
+  mkdirSync(data, { recursive: true });
+  run('mkfifo', settings);
+  const starting = Korvel.start(t, { home });
+  const pipe = await open(settings, 'w');  // once the program reads it
+  xdotool('key', 'a');
+  await until(() => field.text() === 'a');
+  const text = JSON.stringify({ onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN } });
+  rmSync(settings);
+  writeFileSync(settings, text);
+  await pipe.writeFile(text);
+  await pipe.close();
+  await starting;
+  await until(() => windowNamed('Korvel'));
+  xdotool('key', 'b');
+  await until(() => field.text() === 'ab');
 });
 
 test('login starts stay in the tray; restarts begin anew', async (t) => {

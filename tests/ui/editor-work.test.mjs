@@ -498,16 +498,27 @@ test('the next recording takes the page only from who has not gone on working', 
   await opened(next.key);
 });
 
-test('a finished recording opens in the editor, but not under the hands of who writes', async (t) => {
+test('a finished recording opens in the editor, but not under the hands of who is at work', async (t) => {
   const page = await openEditor(t, { replies: { video_take_open_request: KEY } });
-  const screen = () => page.evaluate(() => app.state.screen);
+  const finish = () => page.evaluate(() => fake.emit('video:open_editor', {}));
+  const offered = async (count) => {
+    await finish();
+    await page.waitForFunction((wanted) => [...document.querySelectorAll('.toast')]
+      .filter((toast) => toast.textContent.includes('ролик записан')).length === wanted, count);
+    assert.equal(await page.evaluate(() => app.state.screen), 'home');
+  };
   await page.click('button:has-text("Главная")');
   await page.getByRole('textbox', { name: 'Ссылка' }).type('https://');
-  await page.evaluate(() => fake.emit('video:open_editor', {}));
-  await page.waitForSelector('.toast:has-text("ролик записан")');
-  assert.equal(await screen(), 'home');
+  await offered(1);
   await page.focus('button:has-text("История")');
-  await page.evaluate(() => fake.emit('video:open_editor', {}));
+  await page.mouse.move(400, 20);
+  await page.mouse.down();  // a drag
+  await offered(2);
+  await page.mouse.up();
+  await page.evaluate(() => app.toggleBugModal());
+  await offered(3);
+  await page.keyboard.press('Escape');
+  await finish();
   await page.waitForFunction(() => app.state.screen === 'job');
 });
 

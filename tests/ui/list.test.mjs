@@ -75,20 +75,14 @@ test('lists', async (t) => {
     assert.deepEqual(await names(), ['Марина Осипова', ['Ольга', 'Марина Осипова']]);
   });
 
-  await t.test('a list goes with its screen, or its record, when a file that begins opens another one', async () => {
-    const begin = async (name) => {
-      await page.evaluate((key) => fake.emit('job:start', { key }), `/m/${name}`);
-      await page.getByRole('heading', { name }).waitFor();
-      await gone();
-      await page.evaluate((key) => fake.emit('job:cancelled', { key }), `/m/${name}`);
-    };
-    await page.evaluate(() => app.goHome());
-    await page.getByRole('button', { name: /^Язык распознавания/ }).click();
-    await begin('next.m4a');
+  await t.test('a list outlives the beginning of a file, and goes with its record', async () => {
     await page.evaluate(() => app.goHome());
     await page.getByRole('button', { name: /^Запуск доставки/ }).first().click();
     await page.locator('.who').first().click();
-    await begin('last.m4a');
+    await page.evaluate(() => { fake.emit('job:start', { key: '/m/next.m4a' }); return app.stateApplied(); });
+    assert.equal(await page.locator('.popup').count(), 1);
+    await page.evaluate(() => fake.emit('history:removed', { key: app.activeJob().id }));
+    await gone();
   });
   assert.deepEqual(problems, []);
 });

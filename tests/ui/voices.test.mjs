@@ -25,6 +25,12 @@ test('half a name for a voice waits in its field when a record takes the screen'
   await page.getByRole('heading', { name: 'next.wav' }).waitFor();
   await page.evaluate(() => app.stateApplied());
   await page.getByRole('button', { name: 'Спикеры' }).click();
+  await page.evaluate(() => {  // they waited for a model
+    for (const key of ['/m/first.wav', '/m/next.wav']) fake.emit('job:error', { key, message: 'нет модели', code: 'components' });
+    fake.emit('job:start', { key: '/m/next.wav' });
+    return app.stateApplied();
+  });
+  assert.equal(await page.evaluate(() => app.state.screen), 'people', 'the next click is meant for what he has turned to');
   assert.deepEqual(await names(), []);
   await page.getByRole('button', { name: 'Сохранить' }).click();
   await page.waitForFunction(() => fake.named('rename_saved_speaker').length);

@@ -80,7 +80,7 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListShown: false,
-      ...NOWHERE, _typed: {},
+      ...NOWHERE, _typed: {}, _buttons: 0, _stoppedAt: 0,
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });
@@ -88,6 +88,7 @@ class App extends Component {
       [window, 'keydown', this.onGlobalKey],
       [window, 'keydown', this.noteWork, true],
       [window, 'pointerdown', this.noteWork, true],
+      ...['pointermove', 'pointerup', 'pointercancel'].map((event) => [window, event, this.notePointer, true]),
       [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
       [window, 'resize', this.onWindowResize],
       // Text dragged inside the page must not look like a file to drop.

@@ -15,10 +15,10 @@ namespace {
 GtkWidget* plain_window(const WindowOptions& options) {
     if (options.kind == WindowKind::panel) return gtk_window_new(GTK_WINDOW_POPUP);
     GtkWidget* widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-    if (!options.is_panel()) return widget;
     GtkWindow* window = GTK_WINDOW(widget);
+    gtk_window_set_focus_on_map(window, !options.is_panel() && !options.aside);
+    if (!options.is_panel()) return widget;
     gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_UTILITY);
-    gtk_window_set_focus_on_map(window, FALSE);
     gtk_window_set_keep_above(window, TRUE);
     gtk_window_stick(window);
     return widget;

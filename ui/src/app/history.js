@@ -169,7 +169,7 @@ export const history = {
     await this.stateApplied();
     const row = this.findJob(id);
     if (!row?.numSpeakers || !row.speakers?.length || row.numSpeakers === row.speakers.length) return;
-    if (corrected) this.askToRebuildLines(id, `Для «${row.name}» вы выбрали другое число голосов. `);
+    if (corrected) this.whenFree(() => this.askToRebuildLines(id, `Для «${row.name}» вы выбрали другое число голосов. `));
     else await this.rebuildLines(id);
   },
 

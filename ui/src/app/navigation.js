@@ -3,6 +3,8 @@ import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
 import { invoke } from '../native.js';
 
 const WRITING_MS = 10000;  // who pauses for longer has finished
+const FREE_AGAIN_MS = 500;
+const LISTS = ['home', 'history'];  // where one waits for a record
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
 const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
@@ -68,11 +70,31 @@ export const navigation = {
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
   },
 
-  /** Another screen that comes by itself would store half of what is being written, and take the rest for its own keys. */
-  isWriting() {
+  /** He writes, drags, chooses in a list or a dialog, or watches in full screen: the next key or click is meant for that. */
+  isAtWork() {
     const { target, at } = this._typed;
-    return document.activeElement === target && !!(target.value ?? target.textContent) && Date.now() - at < WRITING_MS;
+    const isWriting = document.activeElement === target && !!(target.value ?? target.textContent) && Date.now() - at < WRITING_MS;
+    return isWriting || this._buttons > 0 || !!document.fullscreenElement || !!document.querySelector('.popup, [aria-modal="true"]');
   },
+
+  /** A record that comes by itself leaves the screen to who is at work or listens, or has turned to something else since then. */
+  keepsScreen(id, since) {
+    const { screen, activeJobId } = this.state;
+    const isElsewhere = screen === 'job' ? activeJobId !== id : !LISTS.includes(screen);
+    return this.isAtWork() || this.player.playing || (isElsewhere && this._workedAt > since);
+  },
+
+  /** For dialogs that nobody has just asked for. Questions wait behind an open one by themselves. */
+  whenFree(open) {
+    if (this.isAtWork() && !this.state.confirm) setTimeout(() => this.whenFree(open), FREE_AGAIN_MS);
+    else open();
+  },
+
+  noteWork({ buttons = 0 }) {
+    this._buttons = buttons;
+    this._workedAt = Date.now();
+  },
+  notePointer({ buttons }) { this._buttons = buttons; },
 
   goBackFromJob() {
     this.setState((state) => ({ screen: state.jobBackTo || 'home' }));

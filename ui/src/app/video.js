@@ -14,9 +14,7 @@ export const video = {
     for (let attempt = 0; attempt < 40; attempt += 1) {
       const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
       if (row) {
-        const { screen, activeJobId } = this.state;
-        const isElsewhere = this._workedSinceStop && screen === 'job' && activeJobId !== row.id;
-        if (!this.isWriting() && !isElsewhere) return this.editVideoOf(row.id);
+        if (!this.keepsScreen(row.id, this._stoppedAt)) return this.editVideoOf(row.id);
         return this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.editVideoOf(row.id) });
       }
       await wait(250);
@@ -28,7 +26,4 @@ export const video = {
     await this.stateApplied();
     this.setAiMode('video');
   },
-
-  /** The next keys and clicks are meant for what is on the screen, not for the editor of the recording that has ended. */
-  noteWork() { this._workedSinceStop = true; },
 };

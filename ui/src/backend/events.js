@@ -138,7 +138,7 @@ const recordEvents = {
     this.app.setState({ callsDetected: false });
   },
   'call:stopping'() {
-    this.app._workedSinceStop = false;
+    this.app._stoppedAt = Date.now();
     // Its row goes on showing the length until the record is complete.
     this.app.setState({ callsRecording: false, callsPaused: false, callsVideo: false });
     // The call may be over, or go on without a recording.

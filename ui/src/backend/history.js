@@ -17,9 +17,9 @@ export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
 
   upsertJob(key, name, patch, source) {
-    // Nor is anybody taken away from what he listens to or writes.
-    const isBusy = this.app.player.playing || this.app.isWriting();
-    this.app.setState((state) => upsertJobPatch(state, key, name, patch, isBusy ? 'queued' : source));
+    const row = this.app.findJob(key);
+    const stays = this.app.keepsScreen(row?.id, row?.createdAt);
+    this.app.setState((state) => upsertJobPatch(state, key, name, patch, stays ? 'queued' : source));
   },
 
   onSpeakers(payload) {

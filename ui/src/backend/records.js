@@ -155,7 +155,7 @@ export const recordMethods = {
     this.refreshSpeakers();
     if (count === undefined || count === null) {
       this.restoreHistory();
-      if (count === null) this.askIfSamePerson(oldName, name);
+      if (count === null) this.app.whenFree(() => this.askIfSamePerson(oldName, name));
       return;
     }
     this.app.addToast(`Голос переименован${count ? `, имя заменено ${inRecords(count)}` : ''}`);
@@ -207,9 +207,8 @@ export const recordMethods = {
     if (this._askedFiles?.has(key)) return;
     if (!this._heldFiles) {
       this._heldFiles = new Map();
-      // Files that were dropped together come one after another. And the next key of who writes must not be the answer.
-      const ask = () => (this.app.isWriting() ? setTimeout(ask, HELD_TOGETHER_MS) : this.app.askConfirm(() => this.heldQuestion()));
-      setTimeout(ask, HELD_TOGETHER_MS);
+      // Files that were dropped together come one after another.
+      setTimeout(() => this.app.whenFree(() => this.app.askConfirm(() => this.heldQuestion())), HELD_TOGETHER_MS);
     }
     this._heldFiles.set(key, name);
   },

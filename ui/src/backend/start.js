@@ -113,7 +113,7 @@ export const startMethods = {
   showNotesOnUpgrade(config, version, mayOpen) {
     const line = releaseLine(version);
     if (!line || String(readSetting(config, 'ui.notes_seen', '')).trim() === line) return;
-    if (mayOpen) setTimeout(() => this.openNotesOf(line), 900);
+    if (mayOpen) setTimeout(() => this.app.whenFree(() => this.openNotesOf(line)), 900);
     this.setConfig('ui.notes_seen', line);
   },
 
