@@ -85,6 +85,7 @@ std::unique_ptr<calls::VideoSide> start_video_side(
         .origin = recording.origin,
         .pauses = {std::shared_ptr<void>(),
                    &recording.pauses},  // not owned: the recording outlives its picture
+        .mutes = {std::shared_ptr<void>(), &recording.mutes},
         .moves = std::move(moves),
         .warn = [&](const std::string& kind, const std::string& text) { recording.warn(kind, text); },
         .clear_warning = [&](const std::string& kind) { recording.clear_warning(kind); },

@@ -361,6 +361,9 @@ private:
         screen_.close_segment(end);
         if (sys_.track) sys_.track->finish();
         if (mic_.track) mic_live_ = mic_.track->finish();
+        const fs::path mic = track_paths(plan_.base).mic48;
+        for (const fs::path& file : {mic, live_filters::clean_copy_path(mic)})
+            silence(file, {tracks_origin_, links_.pauses}, *links_.mutes);
         screen_.finish();
         if (camera_) camera_->finish(end);
     }

@@ -1,7 +1,9 @@
 #include "screenrec/tracks.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "audio_in/wav.h"
@@ -9,6 +11,27 @@
 #include "base/log.h"
 
 namespace screenrec {
+
+void silence(const fs::path& track, const TrackTimeline& timeline, const audio_in::PauseList& mutes) {
+    const uint64_t size = base::size_of(track);
+    auto byte_at = [&](audio_in::Instant instant) {
+        const auto time = timeline.pauses->active_between(timeline.origin, instant);
+        const uint64_t frame = time / std::chrono::microseconds(1) * kTrackRate / 1'000'000;
+        return std::min(frame * sizeof(int16_t), size);
+    };
+    const std::string second(kTrackRate * sizeof(int16_t), '\0');
+    for (const audio_in::Pause& mute : mutes.all()) {
+        const uint64_t end = mute.end ? byte_at(*mute.end) : size;
+        uint64_t next = byte_at(mute.start);
+        if (next >= end) continue;
+        base::Fd file(::open(track.c_str(), O_WRONLY | O_CLOEXEC));
+        Result<> written;
+        for (::lseek(file.get(), static_cast<off_t>(next), SEEK_SET); written && next < end;
+             next += second.size())
+            written = base::write_all(file.get(), std::string_view(second).substr(0, end - next));
+        if (!written) base::log_warn("запись экрана: микрофон не заглушён: {}", written.error().text);
+    }
+}
 
 Result<TrackWriter> TrackWriter::create(const fs::path& path, std::string label, int channels,
                                         TrackTimeline timeline, base::CancelFlag failed) {

@@ -21,6 +21,10 @@ struct TrackTimeline {
     std::shared_ptr<const audio_in::PauseList> pauses;
 };
 
+// Silence for what was said while the call's program didn't hear the user. That is only known afterwards, so
+// the file must be finished.
+void silence(const fs::path& track, const TrackTimeline& timeline, const audio_in::PauseList& mutes);
+
 class TrackWriter {
 public:
     // Sets failed when the file takes no more; it drops the rest then.

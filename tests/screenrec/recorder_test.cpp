@@ -53,6 +53,7 @@ protected:
         recorder = *VideoRecorder::start(
             plan, {.origin = origin,
                    .pauses = pauses,
+                   .mutes = mutes,
                    .moves = moves,
                    .warn = [this](const std::string& kind,
                                   const std::string& text) { news.send(kind + ": " + text); },
@@ -134,6 +135,7 @@ protected:
                    .preset = kQualityPresets[1]};
     const Instant origin = now() - 700ms;
     const std::shared_ptr<audio_in::PauseList> pauses = std::make_shared<audio_in::PauseList>();
+    const std::shared_ptr<audio_in::PauseList> mutes = std::make_shared<audio_in::PauseList>();
     const std::shared_ptr<base::Channel<AreaMove>> moves = std::make_shared<base::Channel<AreaMove>>();
     base::Channel<std::string> news;
     std::atomic<int> segments = 0, runs_again = 0, turns = 0;
@@ -177,6 +179,22 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
     EXPECT_THAT(read(cursor_trail_path(plan.base)), testing::HasSubstr(",50,40,0,1,0]\n"));
     EXPECT_FALSE(screen.pointer_drawn);
     EXPECT_THAT(news.drain(), IsEmpty());
+}
+
+TEST_F(Recording, HasSilenceWhereTheCallsProgramDidntHearTheUser) {
+    sound.loud_from = origin;
+    start();
+    film(1);
+    const Instant heard_again = now();
+    mutes->add({origin, heard_again});
+    const fs::path mic = track_paths(plan.base).mic48;
+    EXPECT_TRUE(
+        eventually([&, before = base::size_of(mic)] { return base::size_of(mic) > before + 96'000; }));
+    const fs::path video = assemble_recording(recorder->end(now()).value()).value();
+    const int64_t lead = record()["video_offset_ms"];
+    EXPECT_NEAR(media::onset_ms(media::sound(video, 2)), timeline_ms(*pauses, origin, heard_again) - lead,
+                12);
+    EXPECT_LT(media::onset_ms(media::sound(video, 1)), 20) << "the others were heard";
 }
 
 TEST_F(Recording, IsRestartedThreeTimesAndThenTheSoundGoesOn) {
