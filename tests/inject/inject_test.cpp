@@ -268,7 +268,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     page.activate();
     click(page);
     page.dictate("Два.");
-    click(page);
+    click(page, " 300 250");  // elsewhere, or two quick ones would select a word
     page.dictate("Три.");
     page.expect("Раз. Два.Три.");
     Field note("gtk");
