@@ -43,7 +43,8 @@ base::Result<> create_main_window(const std::optional<Json>& navigation, bool mi
 
 // A start takes a while: who has gone on in another program keeps the keyboard.
 base::Result<> build_first_main_window(bool minimised) {
-    const bool aside = !platform::is_wayland_session() && platform::works_elsewhere_since(kBegun);
+    const bool aside =
+        !minimised && !platform::is_wayland_session() && platform::works_elsewhere_since(kBegun);
     auto created = create_main_window({}, minimised, aside);
     if (created && !minimised && !aside) platform::focus_window(kMainWindow);
     return created;
