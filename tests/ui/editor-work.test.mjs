@@ -518,6 +518,9 @@ test('a finished recording opens in the editor, but not under the hands of who i
   await page.evaluate(() => app.toggleBugModal());
   await offered(3);
   await page.keyboard.press('Escape');
+  await page.evaluate(() => { app.setState({ toasts: [] }); return document.documentElement.requestFullscreen(); });
+  await offered(1);
+  await page.evaluate(() => document.exitFullscreen());
   await finish();
   await page.waitForFunction(() => app.state.screen === 'job');
 });

@@ -55,8 +55,12 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
   await run(() => {});
   await page.waitForFunction(() => fake.named('rediarize').length === 1);
 
+  await page.mouse.down();
   await run(() => page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); }));
   const question = page.getByRole('dialog');
+  await page.evaluate(async () => { for (let turn = 0; turn < 5; turn += 1) await app.stateApplied(); });
+  assert.equal(await question.count(), 0, 'not in the middle of a drag');
+  await page.mouse.up();
   await question.getByText('a.mp4').waitFor();
   assert.equal(await runs(), 1);
   await question.getByRole('button', { name: 'Пересобрать' }).click();
