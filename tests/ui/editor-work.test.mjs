@@ -520,7 +520,9 @@ test('a finished recording opens in the editor, but not under the hands of who i
   await page.keyboard.press('Escape');
   await page.evaluate(() => { app.setState({ toasts: [] }); return document.documentElement.requestFullscreen(); });
   await offered(1);
-  await page.evaluate(() => document.exitFullscreen());
+  await page.evaluate(() => { app.player.playing = true; return document.exitFullscreen(); });
+  await offered(2);
+  await page.evaluate(() => { app.player.playing = false; });
   await finish();
   await page.waitForFunction(() => app.state.screen === 'job');
 });
