@@ -67,7 +67,8 @@ test('the second of two clicks neither answers nor closes what the first one has
     await page.locator(under).dispatchEvent('click', { detail: 2 });
     await page.evaluate(() => app.stateApplied());
     assert.equal(await dialog.isVisible(), true, `${open} ${under}`);
-    await page.keyboard.press('Escape');
+    await dialog.dispatchEvent('click', { detail: 1 });  // who has seen it may click as quickly as he likes
+    await page.locator(under).dispatchEvent('click', { detail: 2 });
     await dialog.waitFor({ state: 'detached' });
   }
 }));

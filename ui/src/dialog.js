@@ -15,8 +15,11 @@ export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
 
 export const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
-/** For the shade: the first click of a double click may have opened the dialog, the second one isn't meant for what lies there now. */
-export const firstClickOnly = (e) => e.detail > 1 && e.stopPropagation();
+/** For the shade: of a double click that has opened the dialog, the second click isn't meant for what lies there now. */
+export function newClicksOnly(e) {
+  if (e.detail < 2) e.currentTarget.dataset.clicked = '';
+  else if (!('clicked' in e.currentTarget.dataset)) e.stopPropagation();
+}
 
 export class Dialog extends Component {
   constructor(props) {

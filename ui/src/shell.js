@@ -1,6 +1,6 @@
 // The window around the screens: title bar, navigation rail and the overlays that lie over everything.
 // Every overlay is a direct child of the frame, so that the levels of `Z` compare.
-import { Dialog, firstClickOnly } from './dialog.js';
+import { Dialog, newClicksOnly } from './dialog.js';
 import { sentence } from './format.js';
 import { Z } from './styles.js';
 import { AppMark, Icon, IS_NATIVE, LucideIcon, html } from './util.js';
@@ -168,7 +168,7 @@ const closeButton = (onClick, label = 'Закрыть') => html`<button type="bu
 /** A card over the whole frame. Without `onShade` a click beside it does nothing. */
 function modal({ label, describedBy, level, top, width, cls = '', radius, onClose, onShade }, content) {
   return html`<div class="modal-shade" style=${{ zIndex: level, paddingTop: top, borderRadius: radius }}
-    onClickCapture=${firstClickOnly} onClick=${(e) => {
+    onClickCapture=${newClicksOnly} onClick=${(e) => {
     e.stopPropagation();
     if (onShade && e.target === e.currentTarget) onShade(e);
   }}><${Dialog} label=${label} describedBy=${describedBy} onClose=${onClose} style=${{ width: `min(${width}px, 100% - 48px)`, maxHeight: '100%', display: 'flex' }}
@@ -278,7 +278,7 @@ export function renderIconPicker(app, v) {
   const cell = (icon) => html`<button type="button" key=${icon.name} class=${icon.picked ? 'on' : ''} aria-label=${icon.name}
     title=${icon.name} onClick=${icon.onClick}>${LucideIcon(icon.elements, 19)}</button>`;
   const groups = v.aiIconGroups || [];
-  return html`<div class="modal-shade dark" style=${{ zIndex: Z.confirm, borderRadius: v.frameRadius }} onClickCapture=${firstClickOnly}
+  return html`<div class="modal-shade dark" style=${{ zIndex: Z.confirm, borderRadius: v.frameRadius }} onClickCapture=${newClicksOnly}
     onClick=${v.aiCloseIconPicker}>
     <${Dialog} label="Значок" onClose=${v.aiCloseIconPicker} onClick=${(e) => e.stopPropagation()}
       style=${{ width: 'min(760px, 100%)', height: 'min(680px, 100%)', display: 'flex' }}><div class="modal iconpicker">

@@ -1,5 +1,5 @@
 // The dialog that connects a language model without leaving the record.
-import { Dialog, firstClickOnly } from '../dialog.js';
+import { Dialog, newClicksOnly } from '../dialog.js';
 import { announced, btn, nbsp, stepLine } from '../ds.js';
 import { Z } from '../styles.js';
 import { Icon, html } from '../util.js';
@@ -24,7 +24,7 @@ function howStep(app, { where }) {
 export function renderAiSetup(app, { aiSetup, frameRadius }) {
   if (!aiSetup) return null;
   const { isFirst, steps, backLabel, nextLabel, canGoOn, lacks, onNext } = aiSetup;
-  return html`<div class="shade" style=${{ zIndex: Z.aiSetup, borderRadius: frameRadius }} onClickCapture=${firstClickOnly} onClick=${(e) => {
+  return html`<div class="shade" style=${{ zIndex: Z.aiSetup, borderRadius: frameRadius }} onClickCapture=${newClicksOnly} onClick=${(e) => {
     app.closePops();
     if (e.target === e.currentTarget) app.aiSetupClose();
     e.stopPropagation();
