@@ -149,7 +149,7 @@ test('hot keys and the tray record, pause and stop; a changed default microphone
 
   const main = windowNamed('Korvel');
   xdotool('windowmove', main, 0, 0, 'windowsize', main, 1600, 1000);
-  await until(() => placeOf('main')[2] === 1600, 'the large window');
+  await until(() => placeOf('main')?.[2] === 1600, 'the large window');
   await chooseInTray(app, 'Записать только звук');
   const [, top, , height] = placeOf('main');
   await until(() => {

@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
-import { xdotool } from './programs.mjs';
+import { windowNamed, xdotool } from './programs.mjs';
 
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 
@@ -31,7 +31,7 @@ export async function openField(t, app) {
   const program = spawn('/usr/bin/python3', [join(ROOT, 'tests/support/text_field.py'), file], { stdio: 'ignore' });
   t.after(() => program.kill('SIGKILL'));
   await until(() => existsSync(file), 'the field');
-  const window = xdotool('search', '--onlyvisible', '--name', `^${name}$`);
+  const window = await until(() => windowNamed(name), 'its window');
   xdotool('windowactivate', '--sync', window);
   return { window, file, text: () => readFileSync(file, 'utf8') };
 }

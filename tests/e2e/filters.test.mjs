@@ -6,7 +6,7 @@ import { test } from 'node:test';
 
 import { Korvel, PROGRAM, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
-import { ffmpeg, run, xdotool } from './programs.mjs';
+import { ffmpeg, run, windowNamed, xdotool } from './programs.mjs';
 import { filmed } from './screen.mjs';
 import { plainJob } from './videos.mjs';
 
@@ -121,7 +121,7 @@ test("a knob turned in a plug-in's own window is heard in the export; a window w
 
   await app.call('vst_edit', { key, track: 'mic', id: 'a', path, cid, name });
   assert.deepEqual((await heard('open')).payload, { key, track: 'mic', id: 'a', state: 'open', error: null });
-  const window = xdotool('search', '--sync', '--onlyvisible', '--classname', 'korvel-plugin');
+  const window = await until(() => windowNamed('korvel-plugin', '--classname'), 'the plug-in\'s window');
   await until(() => {
     const own = /^ +(0x\w+)/m.exec(run('xwininfo', '-children', '-id', window));
     return own && run('xwininfo', '-id', own[1]).includes('IsViewable');
