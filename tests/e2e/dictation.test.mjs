@@ -51,8 +51,8 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
   keyDown();
   keyUp();
   await phase(app, 'listening');
-  await app.call('rec_stop');
   await speak(t, VOICE);
+  await app.call('rec_stop');  // a shorter recording would be dropped
   assert.equal((await app.event('call:saved')).payload.in_editor, undefined, 'it would take the keyboard');
   const second = await openField(t, app);
   let nudge = 0;
