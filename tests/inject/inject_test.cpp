@@ -68,7 +68,7 @@ public:
     // All that has come since the last look.
     void expect(const std::string& text) {
         auto news = [&] { return read().value_or("").erase(0, seen_); };
-        Desktop::wait([&] { return news().size() >= text.size(); }, kLong);
+        Desktop::wait([&] { return news() == text; }, kLong);
         std::string got = news();
         EXPECT_EQ(got, text);
         seen_ += got.size();

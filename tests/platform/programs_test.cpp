@@ -1,5 +1,6 @@
 #include "platform/programs.h"
 
+#include <gio/gdesktopappinfo.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -20,6 +21,13 @@ void install(const std::string& id, const std::string& name, const fs::path& com
     ASSERT_TRUE(base::write_atomic(
         entries / (id + ".desktop"),
         "[Desktop Entry]\nType=Application\nName=" + name + "\nExec=" + command.native() + " %U\n" + more));
+    // The desktop's list of programs learns of it a moment later.
+    ASSERT_TRUE(eventually([&] {
+        GDesktopAppInfo* entry = g_desktop_app_info_new((id + ".desktop").c_str());
+        const bool is_known = entry;
+        g_clear_object(&entry);
+        return is_known;
+    }));
 }
 
 TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
