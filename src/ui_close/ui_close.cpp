@@ -116,7 +116,7 @@ base::Result<> Coordinator::finish(CloseReason reason) {
     if (reason == CloseReason::Update) return install_update();
     if (reason == CloseReason::Window && outlives_window()) {
         services_.stop_monitors();
-        base::log_info("окно закрыто — слежка за папкой продолжает работать в трее");
+        base::log_info("окно закрыто — программа продолжает работать в трее");
         services_.close_window();
         return {};
     }
