@@ -154,8 +154,10 @@ test('who writes elsewhere keeps the keyboard when a recording fails to start, a
   };
   const failed = assert.rejects(app.call('rec_start_window', { hwnd, pid }));
   await event(app, 'countdown:start');
-  await write('first');
+  app.child.kill('SIGSTOP');  // the countdown waits for his letters
   await close();
+  await write('first');
+  app.child.kill('SIGCONT');
   await failed;
   await says(app, 'rec', 'Запись не началась');
   await shown('rec');
