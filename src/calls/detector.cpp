@@ -96,12 +96,18 @@ ProgramCall* Detector::call_of(const std::string& id) {
     return call == seen_.end() ? nullptr : &*call;
 }
 
-// The recording stays with its call; what was started by hand belongs to the call that its program is in.
+// The recording stays with its call; what was started by hand belongs to the call that its program is in. Who
+// is quicker than we to know a call for one starts it without naming a program.
 void Detector::follow_recording() {
     recorded_ = nullptr;
     auto running = calls_.recording();
     if (!running || !running->is_call) return;
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
+    if (call == seen_.end() && running->app.id.empty())
+        call = std::ranges::find_if(seen_, [&](const ProgramCall& begun) {
+            return begun.is_noticed() && begun.selected && !begun.replaced &&
+                   begun.begun() <= running->origin;
+        });
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
     if (!recorded_) return;
     if (std::exchange(recorded_->recording, running->number) != running->number)

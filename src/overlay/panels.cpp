@@ -47,7 +47,7 @@ bool make_window(const Panel& panel, std::optional<Point> position) {
         .resizable = panel.minimum.width > 0,
         .transparent = true,
         .visible = false,
-        .skips_taskbar = true,
+        .skips_taskbar = !panel.in_switcher,
         .follows_text = panel.follows_text,
         .needs_webgl = panel.needs_webgl,
         .translucent = panel.translucent,

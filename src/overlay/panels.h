@@ -12,6 +12,7 @@ struct Panel {
     std::string label, page, title;
     platform::Size size;
     bool takes_keys = false;
+    bool in_switcher = false;  // the user finds it among the programs' windows, too
     platform::Size minimum{};  // with one, the user may resize it
     bool needs_webgl = false, translucent = false;
     bool follows_text = false;  // its size is an enlarged() one

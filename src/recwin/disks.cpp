@@ -56,12 +56,12 @@ Json low_disk_view(const std::string& phase, Volume volume, const Disk& disk, st
 }
 
 void show_low_disk(const std::string& phase, Volume volume, std::optional<double> minutes,
-                   std::optional<uint64_t> recording) {
+                   std::optional<uint64_t> recording, Instant asked) {
     const fs::path folder =
         volume == Volume::app ? config::data_dir() : screenrec::recordings_dir(config::load());
     Json view = low_disk_view(phase, volume, disk_of(folder), minutes);
     if (recording) view["recording"] = *recording;
-    show_view(std::move(view));
+    show_view(std::move(view), asked);
 }
 
 Json time_left(const Disk& recordings, const Disk& app, const screenrec::QualityPreset& preset) {

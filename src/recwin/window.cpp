@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <mutex>
 
 #include "overlay/panels.h"
 #include "platform/main_loop.h"
+#include "platform/typing.h"
 #include "platform/web_view.h"
 #include "recwin/recwin.h"
 #include "shell/shell.h"
@@ -21,6 +23,7 @@ Json& stored_view() {
     static auto* view = new Json;
     return *view;
 }
+std::atomic<Instant> asked_at;  // for what the view is about
 
 void store(Json view) {
     std::lock_guard lock(view_mutex);
@@ -49,6 +52,7 @@ overlay::Panel panel_of(platform::Size size) {
             .title = "Запись",
             .size = size,
             .takes_keys = true,
+            .in_switcher = true,
             .follows_text = true};
 }
 
@@ -70,7 +74,8 @@ void present(platform::Size size) {
     platform::set_outline(kWindow,
                           {{{1, 1, size.width - 2, size.height - 2}, kRadius * platform::text_scale()}});
     overlay::show_panel(panel_of(size), centred);
-    if (!is_about_recording(view)) platform::focus_window(kWindow);
+    if (!is_about_recording(view) && !platform::works_elsewhere_since(asked_at))
+        platform::focus_window(kWindow);
 }
 
 void send_view() {
@@ -85,7 +90,8 @@ void send_view() {
 
 }  // namespace
 
-void show_view(Json view) {
+void show_view(Json view, Instant asked) {
+    asked_at = asked;
     store(std::move(view));
     platform::post(send_view);
 }

@@ -115,8 +115,8 @@ private:
             if (waits_for_screen_) go_on();
             watch_disk();
         }
-        const bool camera_changed = camera_ && camera_->take_change();
-        if (screen_.take_change() || camera_changed) update_record();
+        const bool camera_changed = camera_ && camera_->take_change(), mutes_changed = take_mute_change();
+        if (screen_.take_change() || camera_changed || mutes_changed) update_record();
         links_.recorded_bytes(recorded_bytes());
     }
 
@@ -332,6 +332,13 @@ private:
         return camera_ ? camera_->take(*links_.pauses, *screen_.first_picture()) : std::nullopt;
     }
 
+    Json muted() const { return muted_parts({tracks_origin_, links_.pauses}, *links_.mutes); }
+
+    bool take_mute_change() {
+        const size_t changes = 2 * links_.mutes->all().size() - links_.mutes->paused();
+        return std::exchange(mute_changes_, changes) != changes;
+    }
+
     void update_record() {
         if (!screen_.first_picture()) return;
         auto lead = [&](const Sound& sound) {
@@ -339,6 +346,7 @@ private:
         };
         Json members = {{"video_segments", segments_json(screen_.segments())},
                         {"video_lead_ms", {{"mic", lead(mic_)}, {"sys", lead(sys_)}}},
+                        {"mic_mutes", muted()},
                         {"video_offset_ms", lead_ms(links_.origin)}};
         if (plan_.camera) members.update(camera_fields(camera_take()));
         if (plan_.one_file) members["video_one_file"] = true;
@@ -361,9 +369,7 @@ private:
         screen_.close_segment(end);
         if (sys_.track) sys_.track->finish();
         if (mic_.track) mic_live_ = mic_.track->finish();
-        const fs::path mic = track_paths(plan_.base).mic48;
-        for (const fs::path& file : {mic, live_filters::clean_copy_path(mic)})
-            silence(file, {tracks_origin_, links_.pauses}, *links_.mutes);
+        silence(track_paths(plan_.base).mic48, muted());
         screen_.finish();
         if (camera_) camera_->finish(end);
     }
@@ -394,6 +400,7 @@ private:
     std::optional<live_filters::LiveTrackResult> mic_live_;
 
     size_t next_pause_ = 0;  // the first whose end wasn't seen
+    size_t mute_changes_ = 0;
     bool paused_ = false;
     std::optional<int64_t> drag_seen_at_;
     int restarts_ = 0;

@@ -11,6 +11,7 @@
 #include "live_filters/live_filters.h"
 #include "screenrec/assembly.h"
 #include "screenrec/joining.h"
+#include "screenrec/tracks.h"
 
 namespace screenrec {
 
@@ -90,6 +91,12 @@ std::optional<AssemblyTrack> track_from_entry(const Json& record, const char* si
                          channels};
 }
 
+std::optional<AssemblyTrack> microphone_from_entry(const Json& record, const fs::path& file) {
+    auto track = track_from_entry(record, "mic", file, 1);
+    silence(file, base::json_member(record, "mic_mutes"));
+    return track;
+}
+
 Result<std::optional<CameraTake>> camera_from_entry(const Json& record, const fs::path& base) {
     auto segments = segments_from_entry(base::json_member(record, "camera_segments"),
                                         list_camera_segments(base), base, camera_segment_path);
@@ -121,7 +128,7 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
     RecordingAssembly recording{.base = base,
                                 .target = target,
                                 .segments = std::move(*segments),
-                                .mic = track_from_entry(record, "mic", paths.mic48, 1),
+                                .mic = microphone_from_entry(record, paths.mic48),
                                 .sys = track_from_entry(record, "sys", paths.sys48, 2),
                                 .camera = std::move(*camera),
                                 .separate_tracks = base::json_bool(record, "video_separate", true)};

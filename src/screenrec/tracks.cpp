@@ -12,25 +12,44 @@
 
 namespace screenrec {
 
-void silence(const fs::path& track, const TrackTimeline& timeline, const audio_in::PauseList& mutes) {
-    const uint64_t size = base::size_of(track);
-    auto byte_at = [&](audio_in::Instant instant) {
-        const auto time = timeline.pauses->active_between(timeline.origin, instant);
-        const uint64_t frame = time / std::chrono::microseconds(1) * kTrackRate / 1'000'000;
-        return std::min(frame * sizeof(int16_t), size);
+Json muted_parts(const TrackTimeline& timeline, const audio_in::PauseList& mutes) {
+    auto ms_at = [&](audio_in::Instant instant) {
+        return timeline.pauses->active_between(timeline.origin, instant) / std::chrono::milliseconds(1);
     };
-    const std::string second(kTrackRate * sizeof(int16_t), '\0');
-    for (const audio_in::Pause& mute : mutes.all()) {
-        const uint64_t end = mute.end ? byte_at(*mute.end) : size;
-        uint64_t next = byte_at(mute.start);
+    Json parts = Json::array();
+    for (const audio_in::Pause& mute : mutes.all())
+        parts.push_back(Json::array({ms_at(mute.start), mute.end ? Json(ms_at(*mute.end)) : Json()}));
+    return parts;
+}
+
+namespace {
+
+void silence_file(const fs::path& track, const Json& parts) {
+    constexpr int64_t kBytesPerMs = kTrackRate / 1000 * sizeof(int16_t);
+    const auto size = static_cast<int64_t>(base::size_of(track));
+    auto byte_at = [&](const Json& ms) {
+        return ms.is_number_integer() ? std::min(std::clamp<int64_t>(ms, 0, size) * kBytesPerMs, size) : size;
+    };
+    const std::string second(1000 * kBytesPerMs, '\0');
+    for (const Json& part : parts) {
+        if (!part.is_array() || part.size() != 2) continue;
+        int64_t next = byte_at(part[0]);
+        const int64_t end = byte_at(part[1]);
         if (next >= end) continue;
         base::Fd file(::open(track.c_str(), O_WRONLY | O_CLOEXEC));
         Result<> written;
-        for (::lseek(file.get(), static_cast<off_t>(next), SEEK_SET); written && next < end;
-             next += second.size())
-            written = base::write_all(file.get(), std::string_view(second).substr(0, end - next));
+        for (::lseek(file.get(), next, SEEK_SET); written && next < end; next += 1000 * kBytesPerMs)
+            written = base::write_all(file.get(),
+                                      std::string_view(second).substr(0, static_cast<size_t>(end - next)));
         if (!written) base::log_warn("запись экрана: микрофон не заглушён: {}", written.error().text);
     }
+}
+
+}  // namespace
+
+void silence(const fs::path& microphone, const Json& muted_parts) {
+    for (const fs::path& file : {microphone, live_filters::clean_copy_path(microphone)})
+        silence_file(file, muted_parts);
 }
 
 Result<TrackWriter> TrackWriter::create(const fs::path& path, std::string label, int channels,

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "live_filters/live_filters.h"
 #include "screenrec/frames.h"
+#include "screenrec/screenrec.h"
 
 // The sound of a video while it is recorded: files of bare 16-bit samples, 48,000 frames a second.
 namespace screenrec {
@@ -21,9 +22,10 @@ struct TrackTimeline {
     std::shared_ptr<const audio_in::PauseList> pauses;
 };
 
-// Silence for what was said while the call's program didn't hear the user. That is only known afterwards, so
-// the file must be finished.
-void silence(const fs::path& track, const TrackTimeline& timeline, const audio_in::PauseList& mutes);
+// Where the call's program didn't hear the user: [from, to] in milliseconds of a track; null is its end.
+Json muted_parts(const TrackTimeline& timeline, const audio_in::PauseList& mutes);
+// Silence for what was said there. Mutes are only known afterwards, so the files must be finished.
+void silence(const fs::path& microphone, const Json& muted_parts);  // and its clean copy
 
 class TrackWriter {
 public:

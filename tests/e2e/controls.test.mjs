@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
+import { openField } from './dictation.mjs';
 import { Korvel, until } from './korvel.mjs';
 import { speak } from './microphone.mjs';
 import { draw, escapeUntil, gone, holds, pixel, placeOf, pointAt, press, says, shown } from './panels.mjs';
@@ -141,6 +142,32 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
   await press(app, 'capture', 'Закрыть · Esc');
   await gone('campreview');
   await until(() => !listeners(), 'the microphone to be free');
+});
+
+test('who writes elsewhere keeps the keyboard when a recording fails to start, and can turn to the message', async (t) => {
+  const app = await start(t, { countdown: true });
+  const { hwnd, pid, close } = await showWindow(t, { colour: 'red', tone: 440, x: 0, y: 0, width: 400, height: 300 });
+  const field = await openField(t, app);
+  const write = async (text) => {
+    xdotool('type', text);
+    await until(() => field.text().endsWith(text), `${text} in the field`);
+  };
+  const failed = assert.rejects(app.call('rec_start_window', { hwnd, pid }));
+  await event(app, 'countdown:start');
+  app.child.kill('SIGSTOP');  // the countdown waits for his letters
+  await close();
+  await write('first');
+  app.child.kill('SIGCONT');
+  await failed;
+  await says(app, 'rec', 'Запись не началась');
+  await shown('rec');
+  await app.call('rec_fit', { height: 300 });
+  await until(() => placeOf('rec')?.[3] === 300, 'the window manager, which sees to the focus first');
+  await write('second');
+  xdotool('key', 'alt+Tab');
+  await hasKeys(app, 'rec');
+  xdotool('key', 'Escape');
+  await gone('rec');
 });
 
 test('two monitors under a compositor: a screen is picked, a region is adjusted, an error leads on', async (t) => {

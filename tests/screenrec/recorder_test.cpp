@@ -190,11 +190,17 @@ TEST_F(Recording, HasSilenceWhereTheCallsProgramDidntHearTheUser) {
     const fs::path mic = track_paths(plan.base).mic48;
     EXPECT_TRUE(
         eventually([&, before = base::size_of(mic)] { return base::size_of(mic) > before + 96'000; }));
-    const fs::path video = assemble_recording(recorder->end(now()).value()).value();
-    const int64_t lead = record()["video_offset_ms"];
-    EXPECT_NEAR(media::onset_ms(media::sound(video, 2)), timeline_ms(*pauses, origin, heard_again) - lead,
-                12);
-    EXPECT_LT(media::onset_ms(media::sound(video, 1)), 20) << "the others were heard";
+    ASSERT_TRUE(eventually([&] { return record()["mic_mutes"].size() == 1; }));
+    const auto killed = home / "killed";
+    fs::copy(work, killed);
+    auto expect_silence = [&](const fs::path& video) {
+        const int64_t lead = record()["video_offset_ms"];
+        EXPECT_NEAR(media::onset_ms(media::sound(video, 2)), timeline_ms(*pauses, origin, heard_again) - lead,
+                    12);
+        EXPECT_LT(media::onset_ms(media::sound(video, 1)), 20) << "the others were heard";
+    };
+    expect_silence(recover_video(record(), killed / "r.wav", home / "videos/killed.mp4").at("video"));
+    expect_silence(assemble_recording(recorder->end(now()).value()).value());
 }
 
 TEST_F(Recording, IsRestartedThreeTimesAndThenTheSoundGoesOn) {

@@ -18,7 +18,9 @@ GtkWidget* plain_window(const WindowOptions& options) {
     GtkWindow* window = GTK_WINDOW(widget);
     gtk_window_set_focus_on_map(window, !options.is_panel() && !options.aside);
     if (!options.is_panel()) return widget;
-    gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_UTILITY);
+    // Desktops list no utility among the windows to switch to.
+    gtk_window_set_type_hint(
+        window, options.skips_taskbar ? GDK_WINDOW_TYPE_HINT_UTILITY : GDK_WINDOW_TYPE_HINT_DIALOG);
     gtk_window_set_keep_above(window, TRUE);
     gtk_window_stick(window);
     return widget;
@@ -70,8 +72,8 @@ GtkWindow* new_window(const WindowOptions& options) {
     gtk_window_set_decorated(window, options.framed);
     const Size size = that_fits(options.size, options), minimum = that_fits(options.minimum, options);
     gtk_window_set_default_size(window, static_cast<int>(size.width), static_cast<int>(size.height));
-    gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar || options.is_panel());
-    gtk_window_set_skip_pager_hint(window, options.skips_taskbar || options.is_panel());
+    gtk_window_set_skip_taskbar_hint(window, options.skips_taskbar);
+    gtk_window_set_skip_pager_hint(window, options.skips_taskbar);
     if (minimum.width > 0)
         gtk_widget_set_size_request(widget, static_cast<int>(minimum.width),
                                     static_cast<int>(minimum.height));
