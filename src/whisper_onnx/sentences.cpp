@@ -18,14 +18,21 @@ float seconds_of(size_t samples) {
     return static_cast<float>(samples) / base::kSpeechRate;
 }
 
-// At the seam close to this time, or else where it is quietest.
-float at_pause(const Window& window, float seconds) {
-    constexpr float kClose = 0.5f;
-    for (const Window::Part& part : window.parts)
-        if (std::abs(seconds_of(part.at) - seconds) < kClose) return seconds_of(part.at);
+// At a seam close to this time, unless another one is closer to it; else where it is quietest.
+float at_pause(const Window& window, float time, std::span<const float> times) {
+    constexpr float kRounded = 1, kNear = 0.5f;  // seconds; the model often says whole ones
+    std::optional<float> pause;
+    for (const Window::Part& part : window.parts) {
+        const float seam = seconds_of(part.at);
+        auto distance = [&](float other) { return std::abs(other - seam); };
+        const bool taken =
+            std::ranges::any_of(times, [&](float other) { return distance(other) < distance(time); });
+        if (!taken && distance(time) < (pause ? std::abs(*pause - time) : kRounded)) pause = seam;
+    }
+    if (pause) return *pause;
     auto place = [](float second) { return static_cast<size_t>(std::max(second, 0.0f) * base::kSpeechRate); };
-    const size_t until = std::min(place(seconds + kClose), window.samples.size());
-    return seconds_of(base::quietest_place(std::span(window.samples).first(until), place(seconds - kClose)));
+    const size_t until = std::min(place(time + kNear), window.samples.size());
+    return seconds_of(base::quietest_place(std::span(window.samples).first(until), place(time - kNear)));
 }
 
 std::vector<std::string> split_words(std::string_view text) {
@@ -61,26 +68,17 @@ std::vector<size_t> clause_ends(std::span<const int64_t> sentence, const Tokens&
     return ends;
 }
 
-// When these clauses end. Each seam within the sentence is the end of the clause closest to it.
+// When these clauses end.
 std::vector<float> times_of(std::span<const size_t> clauses, const Sentence& sentence, const Tokens& tokens,
                             const Window& window) {
-    constexpr float kClose = 1;  // seconds
     auto letters = [&](size_t count) {
         return static_cast<float>(base::to_utf32(tokens.text(sentence.tokens.first(count))).size());
     };
     const float length = sentence.end - sentence.start;
-    std::vector<float> guessed, times;
-    for (size_t count : clauses) {
+    std::vector<float> guessed = {sentence.start, sentence.end}, times;
+    for (size_t count : clauses)
         guessed.push_back(sentence.start + length * letters(count) / letters(sentence.tokens.size()));
-        times.push_back(at_pause(window, guessed.back()));
-    }
-    for (const Window::Part& part : window.parts) {
-        const float seam = seconds_of(part.at);
-        if (clauses.empty() || seam <= sentence.start || seam >= sentence.end) continue;
-        auto distance = [&](float time) { return std::abs(time - seam); };
-        auto closest = std::ranges::min_element(guessed, {}, distance);
-        if (distance(*closest) < kClose) times[static_cast<size_t>(closest - guessed.begin())] = seam;
-    }
+    for (float time : std::span(guessed).subspan(2)) times.push_back(at_pause(window, time, guessed));
     return times;
 }
 
@@ -93,11 +91,17 @@ std::vector<Sentence> sentences_of(const Text& text, const Special& special, con
     const float length = seconds_of(window.samples.size());
     auto is_time = [&](int64_t token) { return special.is_time(token); };
     std::vector<Sentence> sentences;
+    auto time_of = [&](int64_t token) {
+        return kStep * static_cast<float>(token - special.zero()) - seconds_of(text.lead);
+    };
+    std::vector<float> times;
+    for (int64_t token : tokens)
+        if (is_time(token)) times.push_back(time_of(token));
     float time = 0, before = 0;  // as the model said it, and moved to a pause
     for (auto at = tokens.begin(); at != tokens.end();) {
         if (is_time(*at)) {
-            time = kStep * static_cast<float>(*at++ - special.zero()) - seconds_of(text.lead);
-            before = std::clamp(at_pause(window, time), before, length);
+            time = time_of(*at++);
+            before = std::clamp(at_pause(window, time, times), before, length);
             if (!sentences.empty() && time < length - kAtEnd)
                 sentences.back().end = std::min(sentences.back().end, before);
             continue;

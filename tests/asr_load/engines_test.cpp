@@ -6,6 +6,7 @@
 #include "base/hash.h"
 #include "models/models.h"
 #include "whisper_onnx/credits.h"
+#include "whisper_onnx/sentences.h"
 
 namespace {
 
@@ -103,6 +104,26 @@ TEST(Credits, AreTheirUsualWordsAndNotWhatPeopleSayOfThem) {
     for (const char* said : {" Музыка играла очень громко.", " Корректор нашёл в тексте три ошибки.",
                              " К этому фильму нужны субтитры, чтобы его поняли все, кто плохо слышит."})
         EXPECT_FALSE(whisper_onnx::is_credit(said)) << said;
+}
+
+TEST(Sentences, LieOnTheirSideOfAPauseAlthoughTheModelRoundsItsTimes) {
+    const whisper_onnx::Special special{.start = 1, .end = 2, .transcribe = 3, .no_timestamps = 9};
+    auto time = [&](double seconds) { return special.zero() + std::lround(seconds * 50); };
+    auto begins = [&](std::vector<int64_t> tokens) {
+        asr::Window window{.samples = std::vector<float>(12 * 16000, 0.1f),
+                           .parts = {{0, 0}, {76800, 480000}}};
+        whisper_onnx::Text text{.lead = 0, .tokens = std::move(tokens)};
+        text.chances.resize(text.tokens.size() + 1);
+        std::vector<float> seconds;
+        for (const auto& sentence : sentences_of(text, special, window)) seconds.push_back(sentence.start);
+        return seconds;
+    };
+    EXPECT_FLOAT_EQ(begins({time(0), 5, time(4), time(4), 6, time(11)}).at(1), 4.8f);
+    // A short answer before the pause keeps its place.
+    const std::vector<float> answer =
+        begins({time(0), 5, time(4), time(4), 6, time(5), time(5), 7, time(11)});
+    EXPECT_LT(answer.at(1), 4.6f);
+    EXPECT_FLOAT_EQ(answer.at(2), 4.8f);
 }
 
 TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {

@@ -52,14 +52,17 @@ test('plays as a stream from any place, and as its copy once there is one', asyn
 
 test('sound whose length the web view only guesses plays as a copy, and so does what it refuses', async (t) => {
   const home = newHome(t);
-  const [guessed, refused] = ['VN001.mp3', 'VN002.wav'].map((name) => join(home, name));
+  const files = ['VN001.mp3', 'VN002.wav', 'VN003.wav'].map((name) => join(home, name));
+  const [guessed, refused, endless] = files;
   // Noise, silence and noise take very different room in a file without a table.
   const noise = "aevalsrc='if(between(t,10,50),0,random(0)-0.5)':s=16000:d=60";
   ffmpeg('-f', 'lavfi', '-i', noise, '-c:a', 'libmp3lame', '-q:a', 5, '-write_xing', 0, guessed);
-  ffmpeg('-f', 'lavfi', '-i', 'sine=d=60:r=8000,atrim=end_sample=479999', '-c:a', 'pcm_alaw', refused);  // an odd number of bytes
-  for (const file of [guessed, refused]) addRecord(new Korvel(home), file, 60);
+  const oddBytes = ['-f', 'lavfi', '-i', 'sine=d=60:r=8000,atrim=end_sample=479999'];
+  ffmpeg(...oddBytes, '-c:a', 'pcm_alaw', refused);
+  ffmpeg(...oddBytes, '-c:a', 'pcm_u8', endless);  // the web view plays it, but calls length and place infinite
+  for (const file of files) addRecord(new Korvel(home), file, 60);
   const app = await Korvel.start(t, { home, settings: {} });
-  for (const file of [guessed, refused]) {
+  for (const file of files) {
     await click(app, 'button.nm', basename(file));
     await click(app, '.play');
     await until(() => app.evaluate(`(({ duration, currentTime, paused }) => Math.abs(duration - 60) < 1 && currentTime > 0 && !paused)(document.querySelector('video'))`),

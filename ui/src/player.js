@@ -264,7 +264,8 @@ export class Player {
   /** A seek in a stream that hasn't shown its first frame can hang the whole web view. */
   #takesSeeks() { return this.#isLoaded && !this.#streamStarts && !this.#stopWarmUp; }
 
-  #isPlaced() { return this.#isLoaded && !this.#seekWaits; }
+  /** In sound whose length the web view can't tell, it knows no place either: both are infinite. */
+  #isPlaced() { return this.#isLoaded && !this.#seekWaits && Number.isFinite(this.element.currentTime); }
 
   #readTime() {
     if (!this.#isPlaced() || this.element.seeking) return;
@@ -314,12 +315,13 @@ export class Player {
     const { duration } = this.element;
     const { offset } = this.state;
     const row = this.#app.activeJob();
-    if (row?.id !== this.#recordId || !Number.isFinite(duration) || !duration) return;
+    if (row?.id !== this.#recordId || !duration) return;
     this.#isGuess = this.#isGuessed(row);
     if (this.#isGuess) {
       if (!this.converted.copyOf) this.converted.makeCopy();
       return;
     }
+    if (!Number.isFinite(duration)) return;
     const durationSec = (offset && this.#app.jobDuration(row)) || duration + offset;
     if (durationSec !== row.durationSec) this.#app.updateJob(row.id, { durationSec });
   }
