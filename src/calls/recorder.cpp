@@ -1,9 +1,13 @@
 #include "calls/recorder.h"
 
+#include <fcntl.h>
+
 #include <cmath>
 
+#include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
+#include "record_files/working_files.h"
 
 namespace calls {
 
@@ -32,6 +36,14 @@ void note_whole_system(const CallApp& app, bool again) {
         base::log_warn("созвон: звук {} молчит — пишем весь звук системы", app.id);
     else if (!app.id.empty())
         base::log_warn("созвон: у {} нет активной сессии вывода — пишем весь звук системы", app.id);
+}
+
+// The system keeps half a minute of it in memory, which a dead battery would take along.
+bool put_on_disk(const fs::path& recording) {
+    for (const auto& files : {record_files::sound_files(recording), record_files::working_files(recording)})
+        for (const fs::path& path : files)
+            if (base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); file) base::flush(file.get());
+    return true;
 }
 
 }  // namespace
@@ -234,6 +246,10 @@ void Recorder::checkpoint() {
     auto written = mine_->checkpoint();
     if (written && theirs_) written = theirs_->checkpoint();
     if (!written) base::log_warn("созвон: контрольная точка не записалась: {}", written.error().text);
+    if (disk_ && !disk_->ended()) return;  // a slow one
+    if (auto disk =
+            base::Worker<bool>::start("kv-call-disk", std::bind_front(put_on_disk, recording_.audio_path)))
+        disk_ = std::move(*disk);
 }
 
 void Recorder::emit_state(const Transcriber::Progress& progress) {

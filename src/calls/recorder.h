@@ -46,6 +46,7 @@ private:
     Transcriber transcriber_;
     std::optional<Track> mine_, theirs_;
     std::shared_ptr<Ear> microphone_, far_side_;
+    std::optional<base::Worker<bool>> disk_;
 
     Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_, mic_seen_;
     size_t phrases_ = 0;
