@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -40,9 +42,11 @@ void note_whole_system(const CallApp& app, bool again) {
 
 // The system keeps half a minute of it in memory, which a dead battery would take along.
 bool put_on_disk(const fs::path& recording) {
-    for (const auto& files : {record_files::sound_files(recording), record_files::working_files(recording)})
-        for (const fs::path& path : files)
-            if (base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); file) base::flush(file.get());
+    std::vector<fs::path> paths = record_files::working_files(recording);
+    std::ranges::move(record_files::sound_files(recording), std::back_inserter(paths));
+    paths.push_back(record_files::cursor_trail_path(recording));
+    for (const fs::path& path : paths)
+        if (base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); file) base::flush(file.get());
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "calls/history.h"
 #include "calls/scene.h"
 #include "pipeline/record.h"
+#include "record_files/working_files.h"
 #include "store/store.h"
 #include "support/full_disk.h"
 #include "support/scene.h"
@@ -81,12 +82,14 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
 
 TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     const fs::path key = start();
-    const fs::path picture = fs::path(key).replace_extension("video.mp4");
-    std::ofstream(picture) << "as far as it got";
+    const fs::path picture = record_files::track_paths(key).video;
+    const fs::path pointer = record_files::cursor_trail_path(key);
+    for (const fs::path& file : {picture, pointer}) write(file, "as far as it got");
     hear(6, 0.2f);
     EXPECT_TRUE(eventually([&] {
         std::lock_guard lock(flushed_mutex);
-        return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture);
+        return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
+               flushed.contains(pointer);
     }));
     finish();
 }
