@@ -41,7 +41,7 @@ void note_whole_system(const CallApp& app, bool again) {
 }
 
 // The system keeps half a minute of it in memory, which a dead battery would take along.
-bool put_on_disk(const fs::path& recording) {
+bool flush_files_of(const fs::path& recording) {
     std::vector<fs::path> paths = record_files::working_files(recording);
     std::ranges::move(record_files::sound_files(recording), std::back_inserter(paths));
     paths.push_back(record_files::cursor_trail_path(recording));
@@ -97,6 +97,7 @@ Recorder::Sound Recorder::close() {
     let_go();
     mine_->close();
     if (theirs_) theirs_->close();
+    put_on_disk();
     if (theirs_ && !theirs_->state().heard)
         base::log_warn(
             "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш "
@@ -250,9 +251,12 @@ void Recorder::checkpoint() {
     auto written = mine_->checkpoint();
     if (written && theirs_) written = theirs_->checkpoint();
     if (!written) base::log_warn("созвон: контрольная точка не записалась: {}", written.error().text);
-    if (disk_ && !disk_->ended()) return;  // a slow one
+    if (!disk_ || disk_->ended()) put_on_disk();  // it may be a slow one
+}
+
+void Recorder::put_on_disk() {
     if (auto disk =
-            base::Worker<bool>::start("kv-call-disk", std::bind_front(put_on_disk, recording_.audio_path)))
+            base::Worker<bool>::start("kv-call-disk", std::bind_front(flush_files_of, recording_.audio_path)))
         disk_ = std::move(*disk);
 }
 

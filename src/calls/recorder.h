@@ -38,6 +38,7 @@ private:
     void watch_far_side(Instant now, const Transcriber::Progress& progress);
     bool is_abandoned(Instant now, const Transcriber::Progress& progress);
     void checkpoint();
+    void put_on_disk();  // on a thread of its own
     void emit_state(const Transcriber::Progress& progress);
     std::optional<base::Error> error() const;
 

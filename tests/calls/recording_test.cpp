@@ -86,12 +86,17 @@ TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     const fs::path pointer = record_files::cursor_trail_path(key);
     for (const fs::path& file : {picture, pointer}) write(file, "as far as it got");
     hear(6, 0.2f);
-    EXPECT_TRUE(eventually([&] {
-        std::lock_guard lock(flushed_mutex);
-        return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
-               flushed.contains(pointer);
-    }));
+    auto on_disk = [&] {
+        return eventually([&] {
+            std::lock_guard lock(flushed_mutex);
+            return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
+                   flushed.contains(pointer);
+        });
+    };
+    EXPECT_TRUE(on_disk());
+    flushed.clear();
     finish();
+    EXPECT_TRUE(on_disk()) << "what came since";
 }
 
 TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
