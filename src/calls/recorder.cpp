@@ -1,9 +1,15 @@
 #include "calls/recorder.h"
 
-#include <cmath>
+#include <fcntl.h>
 
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
+#include "record_files/working_files.h"
 
 namespace calls {
 
@@ -32,6 +38,16 @@ void note_whole_system(const CallApp& app, bool again) {
         base::log_warn("созвон: звук {} молчит — пишем весь звук системы", app.id);
     else if (!app.id.empty())
         base::log_warn("созвон: у {} нет активной сессии вывода — пишем весь звук системы", app.id);
+}
+
+// The system keeps half a minute of it in memory, which a dead battery would take along.
+bool flush_files_of(const fs::path& recording) {
+    std::vector<fs::path> paths = record_files::working_files(recording);
+    std::ranges::move(record_files::sound_files(recording), std::back_inserter(paths));
+    paths.push_back(record_files::cursor_trail_path(recording));
+    for (const fs::path& path : paths)
+        if (base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); file) base::flush(file.get());
+    return true;
 }
 
 }  // namespace
@@ -81,6 +97,7 @@ Recorder::Sound Recorder::close() {
     let_go();
     mine_->close();
     if (theirs_) theirs_->close();
+    put_on_disk();
     if (theirs_ && !theirs_->state().heard)
         base::log_warn(
             "созвон: за всю запись с устройства вывода не пришло ни одного звука — в файле только ваш "
@@ -234,6 +251,13 @@ void Recorder::checkpoint() {
     auto written = mine_->checkpoint();
     if (written && theirs_) written = theirs_->checkpoint();
     if (!written) base::log_warn("созвон: контрольная точка не записалась: {}", written.error().text);
+    if (!disk_ || disk_->ended()) put_on_disk();  // it may be a slow one
+}
+
+void Recorder::put_on_disk() {
+    if (auto disk =
+            base::Worker<bool>::start("kv-call-disk", std::bind_front(flush_files_of, recording_.audio_path)))
+        disk_ = std::move(*disk);
 }
 
 void Recorder::emit_state(const Transcriber::Progress& progress) {

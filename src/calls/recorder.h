@@ -38,6 +38,7 @@ private:
     void watch_far_side(Instant now, const Transcriber::Progress& progress);
     bool is_abandoned(Instant now, const Transcriber::Progress& progress);
     void checkpoint();
+    void put_on_disk();  // on a thread of its own
     void emit_state(const Transcriber::Progress& progress);
     std::optional<base::Error> error() const;
 
@@ -46,6 +47,7 @@ private:
     Transcriber transcriber_;
     std::optional<Track> mine_, theirs_;
     std::shared_ptr<Ear> microphone_, far_side_;
+    std::optional<base::Worker<bool>> disk_;
 
     Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_, mic_seen_;
     size_t phrases_ = 0;

@@ -51,7 +51,7 @@ Json low_disk_view(const std::string& phase, Volume volume, const Disk& disk, st
         {"minutes", minutes ? Json(base::saturate<int64_t>(std::round(std::max(1.0, *minutes)))) : Json()},
         {"volume", volume == Volume::app ? "app" : "recordings"},
         {"disk", disk.label},
-        {"free_gb", std::round(static_cast<double>(disk.free_bytes.value_or(0)) / kGigabyte * 10) / 10},
+        {"free_gb", std::floor(static_cast<double>(disk.free_bytes.value_or(0)) / kGigabyte * 10) / 10},
         {"need_gb", screenrec::kRoomToStart / kGigabyte}};
 }
 

@@ -4,6 +4,7 @@
 #include "calls/history.h"
 #include "calls/scene.h"
 #include "pipeline/record.h"
+#include "record_files/working_files.h"
 #include "store/store.h"
 #include "support/full_disk.h"
 #include "support/scene.h"
@@ -22,12 +23,27 @@ namespace {
 namespace fs = std::filesystem;
 using Recordings = CallScene;
 
+std::mutex flushed_mutex;
+std::set<fs::path> flushed;
+
 std::vector<float> samples_of(const fs::path& file) {
     auto reader = audio_in::WavReader::open(file);
     std::vector<float> samples(reader ? reader->samples() : 0);
     EXPECT_TRUE(reader && reader->read(0, samples)) << file;
     return samples;
 }
+
+}  // namespace
+
+// The system's, in this program: remembers what was put on the disk.
+extern "C" int fsync(int file) {
+    std::error_code ignored;
+    std::lock_guard lock(flushed_mutex);
+    flushed.insert(fs::read_symlink(fmt::format("/proc/self/fd/{}", file), ignored));
+    return ::fdatasync(file);
+}
+
+namespace {
 
 TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     set("calls.clean_mic", true);
@@ -62,6 +78,25 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_EQ(calls::settings_reply(calls)["saved"]["lines"], 2);
     clock.advance(61s);
     EXPECT_EQ(calls::settings_reply(calls)["saved"], Json());
+}
+
+TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
+    const fs::path key = start();
+    const fs::path picture = record_files::track_paths(key).video;
+    const fs::path pointer = record_files::cursor_trail_path(key);
+    for (const fs::path& file : {picture, pointer}) write(file, "as far as it got");
+    hear(6, 0.2f);
+    auto on_disk = [&] {
+        return eventually([&] {
+            std::lock_guard lock(flushed_mutex);
+            return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
+                   flushed.contains(pointer);
+        });
+    };
+    EXPECT_TRUE(on_disk());
+    flushed.clear();
+    finish();
+    EXPECT_TRUE(on_disk()) << "what came since";
 }
 
 TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {

@@ -32,7 +32,7 @@ TEST(TimeLeft, IsThatOfTheFullerDisk) {
 
 TEST(LowDiskView, RoundsForTheReader) {
     auto view = [](std::optional<double> minutes) {
-        return low_disk_view("running", screenrec::Volume::app, {"/", 12'340'000'000}, minutes);
+        return low_disk_view("running", screenrec::Volume::app, {"/", 12'390'000'000}, minutes);
     };
     EXPECT_EQ(view(0.3)["minutes"], 1);
     EXPECT_EQ(view(NAN)["minutes"], 1);
