@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <set>
 
+#include "base/file_links.h"
 #include "base/launch.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -24,6 +25,7 @@ struct Process::Child {
     bool background = false;
     Lifetime lifetime = Lifetime::ours;
     Fd input, output, errors;
+    FileLinks links;
 
     bool held = false;  // paused through its own handle; under the registry's lock
     std::mutex mutex;   // over the status
@@ -141,9 +143,12 @@ Result<Process> Process::start(const ProcessOptions& options) {
     Registry& all = registry();
     std::lock_guard lock(all.mutex);
     if (all.closed && options.lifetime != Lifetime::own) return fail("программа завершает работу");
-    auto pid = launch(program, options, {input->childs.get(), output->childs.get(), errors->childs.get()});
-    if (!pid) return pass(pid);
     auto child = std::make_shared<Child>();
+    ProcessOptions shown = options;
+    // The others may outlive this program, and with it the links.
+    if (options.lifetime == Lifetime::ours) child->links.replace_files(shown.arguments);
+    auto pid = launch(program, shown, {input->childs.get(), output->childs.get(), errors->childs.get()});
+    if (!pid) return pass(pid);
     child->id = *pid;
     child->background = options.background;
     child->lifetime = options.lifetime;

@@ -30,6 +30,7 @@ class Process;
 
 struct ProcessOptions {
     std::filesystem::path program;  // never through a shell; a bare name is looked up by find_program
+    // Other accounts can read them: the child gets a link without the name in place of "file:/…" (FileLinks).
     std::vector<std::string> arguments;
     std::filesystem::path folder;                                // empty: this process's
     std::vector<std::pair<std::string, std::string>> variables;  // added to the environment

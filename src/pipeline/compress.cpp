@@ -1,5 +1,7 @@
 #include "pipeline/compress.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
@@ -92,7 +94,7 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     add(encoder.arguments);
     if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
     add({"-threads", encoder.hardware ? "0" : ffmpeg::encoder_threads(), "-c:a", "aac", "-b:a", "128k",
-         "-movflags", "+faststart", part});
+         "-movflags", "+faststart", ffmpeg::file_url(part)});
     return arguments;
 }
 
@@ -132,6 +134,17 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
+}
+
+// Taken at once: another account or computer may be compressing the same video, in a folder that both watch.
+fs::path take_part(const fs::path& folder, const CopyNames& names) {
+    fs::path part = folder / names.part;
+    for (int number = 2; number <= 999; ++number) {
+        const base::Fd taken(::open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (taken || errno != EEXIST) break;  // what is wrong, the converter tells
+        part = folder / fmt::format("{} ({}).part.mp4", fs::path(names.name).stem().native(), number);
+    }
+    return part;
 }
 
 // A blank one too: it is refused, not replaced.
@@ -194,7 +207,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     if (!names) return base::pass(names);
     if (shell::EXITING) return base::fail_cancelled();
     const base::FileStamp stamp = base::file_stamp(source).value_or(base::FileStamp());
-    fs::path part = source.parent_path() / names->part;
+    const fs::path part = take_part(source.parent_path(), *names);
     add_to_journal({source, part, height, stamp_text(stamp)});
     events.stage("compress", 0);
     int64_t started = base::steady_millis();

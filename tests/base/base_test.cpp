@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/json.h"
@@ -137,6 +138,24 @@ extern "C" int poll(pollfd* watched, nfds_t count, int milliseconds) {
     const int ready = ::ppoll(watched, count, milliseconds < 0 ? nullptr : &time, nullptr);
     if (ready == 0 && looks_late) sleep_ms(300);
     return ready;
+}
+
+TEST(Process, OtherAccountsSeeNoFilesNameInAChildsCommandLine) {
+    const fs::path folder = *user_temp_dir() / ("names-" + random_hex(4));
+    const fs::path read = folder / "Иванова.M4a", written = folder / "Иванова, сжато";
+    ASSERT_TRUE(write_atomic(read, "слова"));
+    const char* script = R"(cat "${1#file:}" > "${2#file:}"; tr '\0' ' ' < /proc/$$/cmdline)";
+    auto result =
+        run_process({.program = "sh",
+                     .arguments = {"-c", script, "sh", "file:" + read.native(), "file:" + written.native()}});
+    ASSERT_TRUE(result);
+    EXPECT_EQ(read_file(written), "слова");
+    EXPECT_TRUE(result->output.contains(".m4a ")) << result->output;
+    EXPECT_FALSE(result->output.contains("Иванова")) << result->output;
+    std::error_code none;
+    for (const fs::path& link : entries_of(*user_temp_dir() / "files"))
+        EXPECT_NE(fs::read_symlink(link, none), read) << "it stays";
+    fs::remove_all(folder);
 }
 
 TEST(Process, HearsWhatIsSaidRightAfterALook) {

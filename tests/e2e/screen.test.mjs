@@ -144,7 +144,8 @@ test('a video that its disk cannot hold is told about, and waits', async (t) => 
   [stick, bin].forEach((folder) => mkdirSync(folder));
   writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${which('ffprobe')} "$@"\n`, { mode: 0o755 });
   writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
-    case "$*" in *file:${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
+    for last; do :; done
+    case "$(readlink "\${last#file:}")" in ${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
     exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
   const env = { PATH: `${bin}:${process.env.PATH}` };
   const app = await start(t, { dir: stick }, { home, env });

@@ -233,6 +233,16 @@ TEST_F(Jobs, ACopyThatMayNotBeWrittenSaysWhy) {
     }
 }
 
+TEST_F(Jobs, TwoAccountsThatWatchOneFolderWriteNoCopyTogether) {
+    const fs::path video = videos::make_numbered(home / "v.mkv", 0.2),
+                   others = home / "v_compressed.part.mp4";
+    write(others, "being written");
+    const auto copy = compress(video, 720, base::Json::object(), Events(state, video), {});
+    ASSERT_TRUE(copy) << copy.error().text;
+    EXPECT_EQ(copy->file, home / "v_compressed.mp4");
+    EXPECT_EQ(base::read_file(others), "being written");
+}
+
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     const auto source = home / "v.mkv", small = home / "v_small.mp4";
     const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};

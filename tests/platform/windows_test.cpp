@@ -252,6 +252,18 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     DesktopSession::act("mousemove 220 220 click 1");
     EXPECT_TRUE(eval_until("call", "log.includes('mousedown')", "true"))
         << "the panel is behind a full screen";
+
+    for (unsigned long blanked : {1, 0}) {  // as XScreenSaver tells it
+        gdk_property_change(gdk_get_default_root_window(), gdk_atom_intern("_SCREENSAVER_STATUS", FALSE),
+                            gdk_atom_intern("INTEGER", FALSE), 32, GDK_PROP_MODE_REPLACE,
+                            reinterpret_cast<guchar*>(&blanked), 1);
+        gdk_display_sync(gdk_display_get_default());
+        raise_window("call");
+        const char* in_front = blanked ? "main" : "call";
+        eval(in_front, "void log.splice(0)");
+        DesktopSession::act("mousemove 215 215 click 1");
+        EXPECT_TRUE(eval_until(in_front, "log.includes('mousedown')", "true")) << in_front;
+    }
 }
 
 TEST_F(Windows, APanelComesBackToWhereItIsPut) {

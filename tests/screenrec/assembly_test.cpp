@@ -74,11 +74,17 @@ protected:
             config::change([&](Json& settings) { config::set(settings, "recording.dir", folder.native()); }));
     }
 
-    // A script in place of a tool, which it knows as $real.
+    // A script in place of a tool, which it knows as $real. It sees the files' names, not the links to them.
     void stand_in(const char* tool, const char* script) {
+        const char* with_names = R"sh(
+        for file; do
+            shift
+            [ -h "${file#file:}" ] && file=file:$(readlink "${file#file:}")
+            set -- "$@" "$file"
+        done)sh";
         const fs::path file = home / "bin" / tool;
-        write(file, fmt::format("#!/bin/sh\nreal={} home={}\n{}", base::find_program(tool)->native(),
-                                home.native(), script));
+        write(file, fmt::format("#!/bin/sh\nreal={} home={}{}\n{}", base::find_program(tool)->native(),
+                                home.native(), with_names, script));
         fs::permissions(file, fs::perms::owner_all);
         ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
     }

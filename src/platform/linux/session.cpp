@@ -21,7 +21,7 @@ struct Session {
     GDBusConnection* bus = nullptr;
     std::string client;  // our object at the manager
     std::function<void()> ending, locked;
-    bool waits = false;
+    bool waits = false, is_locked = false;
 };
 
 Session& session() {
@@ -50,6 +50,7 @@ void on_lock_screen(GDBusConnection*, const char*, const char*, const char* inte
     gboolean locked = FALSE;
     if (!std::string_view(interface).ends_with(".ScreenSaver")) return;
     if (g_variant_is_of_type(active, G_VARIANT_TYPE("(b)"))) g_variant_get(active, "(b)", &locked);
+    session().is_locked = locked;
     if (locked && session().locked) session().locked();
 }
 
@@ -100,6 +101,14 @@ void watch_session(std::function<void()> ending, std::function<void()> locked) {
     session().locked = std::move(locked);
     g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, nullptr);
     watch_desktop();
+}
+
+bool screen_is_locked() {
+    if (session().is_locked) return true;
+    static auto* server = new XServer;  // XScreenSaver tells it here
+    if (!server->works()) return false;
+    const auto status = server->numbers(server->root(), "_SCREENSAVER_STATUS");
+    return !status.empty() && status[0] != 0;
 }
 
 void let_session_end() {

@@ -7,6 +7,7 @@
 namespace platform::native {
 
 void watch_session(std::function<void()> ending, std::function<void()> locked);
+bool screen_is_locked();
 void let_session_end();  // it waits for us from ending on
 
 }  // namespace platform::native

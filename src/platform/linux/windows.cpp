@@ -14,6 +14,7 @@
 #include "base/log.h"
 #include "platform/linux/backdrop.h"
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/session.h"
 #include "platform/linux/webkit.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
@@ -289,7 +290,10 @@ void focus_window(const std::string& label) {
 
 void raise_window(const std::string& label) {
     Window* window = native::find_window(label);
-    if (window && surface(*window) && !tuck_under_key_panel(*window)) gdk_window_raise(surface(*window));
+    if (!window || !surface(*window)) return;
+    // Over the lock screen anybody could read what is being said.
+    if (native::screen_is_locked()) return gdk_window_lower(surface(*window));
+    if (!tuck_under_key_panel(*window)) gdk_window_raise(surface(*window));
 }
 
 void request_close(const std::string& label) {

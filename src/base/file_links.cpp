@@ -1,0 +1,60 @@
+#include "base/file_links.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/disk.h"
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace base {
+
+namespace {
+
+constexpr std::string_view kScheme = "file:";
+
+// What killed programs have left; this one's id may have been theirs.
+void remove_earlier_links(const fs::path& folder) {
+    for (const fs::path& link : entries_of(folder)) {
+        const std::string name = link.filename();
+        auto pid = parse_int<int>(name.substr(0, name.find('-')));
+        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) remove_quietly(link);
+    }
+}
+
+// A program may go by it. What is long, or holds other letters, is a part of the name.
+std::string usual_extension(const fs::path& file) {
+    std::string text = extension(file);
+    const bool is_usual = !text.empty() && text.size() <= 5 && std::ranges::all_of(text, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+    });
+    return is_usual ? "." + text : "";
+}
+
+}  // namespace
+
+FileLinks::~FileLinks() {
+    for (const fs::path& link : links_) remove_quietly(link);
+}
+
+void FileLinks::replace_files(std::vector<std::string>& arguments) {
+    for (std::string& argument : arguments) {
+        if (!argument.starts_with(kScheme) || !argument.substr(kScheme.size()).starts_with('/')) continue;
+        auto parent = user_temp_dir();
+        if (!parent || !make_private_folder(*parent / "files")) return;
+        static const bool cleared = (remove_earlier_links(*parent / "files"), true);
+        (void)cleared;
+        const fs::path file = argument.substr(kScheme.size());
+        const fs::path link = *parent / "files" / unique_temp_name(usual_extension(file));
+        std::error_code error;
+        fs::create_symlink(file, link, error);
+        if (error) return;
+        links_.push_back(link);
+        argument = std::string(kScheme) + link.native();
+    }
+}
+
+}  // namespace base
