@@ -120,6 +120,10 @@ private:
     std::map<std::string, Record> records_;
 };
 
+std::string_view length_in(std::string_view stamp) {
+    return stamp.substr(0, stamp.find(':'));
+}
+
 // What is settled in the folder: its files were there from the beginning, have their record, or the user
 // knows why not. All others are still to be done, however often the program starts.
 struct Settled {
@@ -234,17 +238,21 @@ private:
                0;
     }
 
-    // Copying, to a new computer say, may change the files' times, but not their names and lengths. A few
-    // alike tell nothing: recorders use names again, and some cut what they record into pieces of one length.
+    // Copying, to a new computer say, may change the files' times, but not their names and lengths. Recorders
+    // use names again, and some cut what they record into pieces of one length: only different lengths tell.
     void know_copies(const Found& found) {
         std::vector<Found::const_iterator> copies;
+        std::set<std::string_view> settled_lengths, copied_lengths;
+        for (const auto& [name, state] : settled_.files) settled_lengths.insert(length_in(state));
         for (auto file = found.begin(); file != found.end(); ++file) {
             const auto settled = settled_.files.find(base::file_name(file->first));
-            if (settled != settled_.files.end() &&
-                settled->second.starts_with(fmt::format("{}:", file->second.stamp.size)))
-                copies.push_back(file);
+            if (settled == settled_.files.end() ||
+                length_in(settled->second) != std::to_string(file->second.stamp.size))
+                continue;
+            copies.push_back(file);
+            copied_lengths.insert(length_in(settled->second));
         }
-        if (2 * copies.size() <= settled_.files.size()) return;
+        if (copied_lengths.size() < 2 || 2 * copied_lengths.size() <= settled_lengths.size()) return;
         for (const auto& file : copies) {
             const auto record = record_files::load_transcript(file->first.native());
             if (!record || !is_another_recording(*record, file->first))

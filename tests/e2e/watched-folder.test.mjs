@@ -101,7 +101,7 @@ test('the watched folder replaces no corrections unasked, and another folder und
   const folder = join(app.home, 'media');
   mkdirSync(join(app.home, 'other'));
   for (const name of ['old.wav', 'older.wav']) cpSync(join(sounds, 'other.wav'), join(app.home, 'other', name));
-  // Recorders use names again.
+  // Recorders use names again, and may cut what they record into pieces of one length.
   for (const name of ['gone.wav', 'new.wav']) writeFileSync(join(folder, name), Buffer.alloc(statSync(join(sounds, 'A.wav')).size));
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
@@ -115,10 +115,9 @@ test('the watched folder replaces no corrections unasked, and another folder und
   app.events.length = 0;
   renameSync(folder, join(app.home, 'moved'));
   renameSync(join(app.home, 'other'), folder);
-  app.media('new.wav', 'A.wav');
-  assert.equal((await app.event('job:queued')).payload.name, 'new.wav');
-  await app.event('job:done');
-  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
+  for (const name of ['gone.wav', 'new.wav']) app.media(name, 'A.wav');
+  for (const name of ['gone.wav', 'new.wav']) await app.event('job:done', ({ key }) => key === join(folder, name));
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name), ['gone.wav', 'new.wav']);
 
   // Another disk, or computer. What is as long may still be another recording.
   app.media('kept.wav', 'other.wav');
