@@ -350,6 +350,25 @@ TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
     XCloseDisplay(display);
 }
 
+TEST(InjectDictation, ArrivesWhereTheKeyboardPassesOverShortAndRepeatedPresses) {
+    Field letter("gtk"), terminal("xterm");
+    constexpr unsigned kFilters = XkbSlowKeysMask | XkbBounceKeysMask;
+    Display* display = XOpenDisplay(nullptr);
+    XkbChangeEnabledControls(display, XkbUseCoreKbd, kFilters, kFilters);
+    XSync(display, False);
+    for (Field* field : {&terminal, &letter}) {  // typed, pasted
+        field->activate();
+        field->dictate("Class, касса.");
+        field->expect("Class, касса.");
+    }
+    XkbDescPtr keyboard = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
+    XkbGetControls(display, XkbControlsEnabledMask, keyboard);
+    EXPECT_EQ(keyboard->ctrls->enabled_ctrls & kFilters, kFilters);
+    XkbFreeKeyboard(keyboard, XkbAllComponentsMask, True);
+    XkbChangeEnabledControls(display, XkbUseCoreKbd, kFilters, 0);
+    XCloseDisplay(display);
+}
+
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Field letter("gtk");  // tells what stands before its cursor
     Desktop::act("key 1");

@@ -230,6 +230,10 @@ test('a search ends at the found line, which is read out as questions and news a
   await page.evaluate(() => { app.player.play = () => { window.plays = Math.round(app.player.time); }; });
   await page.keyboard.press('Enter');
   assert.equal(await page.evaluate(() => window.plays), 64);
+  await page.keyboard.press('F2');  // to be corrected
+  await page.waitForFunction(() => /Радиус сокращаем сегодня/.test(fake.named('say').at(-1).text));
+  await press('К реплике: Мария Константинопольская-Белых');
+  await page.waitForFunction(() => /^\d\d:\d\d \S/.test(fake.named('say').at(-1).text));
   await press('Разделить заново');
   await focused('Отмена');
   assert.match(await description(), /правки пропадут/);

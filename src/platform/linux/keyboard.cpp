@@ -129,8 +129,9 @@ public:
         XkbGetState(display_, XkbUseCoreKbd, &before_);
         group_ = before_.group;
         map_ = XkbGetMap(display_, XkbAllClientInfoMask, XkbUseCoreKbd);
-        sticky_ = map_ && XkbGetControls(display_, XkbControlsEnabledMask, map_) == Success &&
-                  (map_->ctrls->enabled_ctrls & XkbStickyKeysMask);
+        if (!map_ || XkbGetControls(display_, XkbControlsEnabledMask, map_) != Success) return;
+        sticky_ = map_->ctrls->enabled_ctrls & XkbStickyKeysMask;
+        filters_ = map_->ctrls->enabled_ctrls & (XkbSlowKeysMask | XkbBounceKeysMask);
     }
     ~Keyboard() {
         if (caps_lifted_) XkbLockModifiers(display_, XkbUseCoreKbd, LockMask, LockMask);
@@ -207,7 +208,7 @@ public:
         if (!of_selection && keys_.contains('v') && !is_spare(keys_['v'].code))
             in_chosen_layout([&] { tap(keys_['v'].code, XK_Control_L); });
         else if (insert && !down_[insert])
-            tap(insert, XK_Shift_L);
+            in_one_go([&] { tap(insert, XK_Shift_L); });
         else
             return false;
         return true;
@@ -238,19 +239,29 @@ public:
     }
 
 private:
-    // The desktop owns the layout, and some take back at once what others choose. So the server serves nobody
-    // else between the choice and the last key; each key event carries the layout that it was pressed in.
+    // The server serves nobody else meanwhile. For those who press keys unsurely it can pass over short
+    // presses, and over the second one of a key: ours are meant.
     template <class F>
-    void in_chosen_layout(F press_keys) {
-        XkbStateRec users;
+    void in_one_go(F press_keys) {
         XGrabServer(display_);
-        XkbGetState(display_, XkbUseCoreKbd, &users);
-        const bool other = users.group != group_;
-        if (other) XkbLockGroup(display_, XkbUseCoreKbd, group_);
+        if (filters_) XkbChangeEnabledControls(display_, XkbUseCoreKbd, filters_, 0);
         press_keys();
-        if (other) XkbLockGroup(display_, XkbUseCoreKbd, users.locked_group);
+        if (filters_) XkbChangeEnabledControls(display_, XkbUseCoreKbd, filters_, filters_);
         XUngrabServer(display_);
         XFlush(display_);
+    }
+    // The desktop owns the layout, and some take back at once what others choose; each key event carries the
+    // layout that it was pressed in.
+    template <class F>
+    void in_chosen_layout(F press_keys) {
+        in_one_go([&] {
+            XkbStateRec users;
+            XkbGetState(display_, XkbUseCoreKbd, &users);
+            const bool other = users.group != group_;
+            if (other) XkbLockGroup(display_, XkbUseCoreKbd, group_);
+            press_keys();
+            if (other) XkbLockGroup(display_, XkbUseCoreKbd, users.locked_group);
+        });
     }
     void press(KeyCode key, bool down) { XTestFakeKeyEvent(display_, key, down, CurrentTime); }
     // XWayland gives our keys a keyboard of their own, whose layouts aren't the user's. They hold from its
@@ -314,7 +325,7 @@ private:
     Display* display_;
     XkbDescPtr map_ = nullptr;
     XkbStateRec before_{};
-    unsigned group_ = 0;
+    unsigned group_ = 0, filters_ = 0;
     bool caps_lifted_ = false, sticky_ = false;
     std::bitset<256> down_;
     Keys keys_;

@@ -102,6 +102,7 @@ export const reading = {
       const idx = own.find((line) => line >= from) ?? own[0];
       this._lastJump = { jobId: id, speakerIdx, idx };
       this.flashLine(idx);
+      this.say(`${lines[idx].time} ${lines[idx].text}`);  // the focus stays, for the next press
     };
   },
 

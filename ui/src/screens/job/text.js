@@ -211,11 +211,14 @@ export class RecordText extends Component {
     if (words) putCaretAt(words, caret);
   }
 
-  /** The line whose control has the focus, else the first one in sight. */
-  correctHere() {
+  /** The line whose control has the focus, else the first one in sight. Where a caret is put, screen readers say nothing. */
+  async correctHere() {
+    const { app, named, lines } = this.props;
     const { line } = document.activeElement.dataset;
-    const index = line ?? this.props.app.firstRowWhere((row, top) => row.top >= top)?.dataset.idx;
-    if (index !== undefined) this.correct(Number(index));
+    const index = line ?? app.firstRowWhere((row, top) => row.top >= top)?.dataset.idx;
+    if (!named || index === undefined) return;
+    await this.correct(Number(index));
+    app.say(lines[index].text);
   }
 
   /** From a line's time arrows, Enter and F2 go on. */
