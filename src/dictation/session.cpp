@@ -32,6 +32,11 @@ bool needs_space(std::string_view before, std::string_view piece) {
            !std::string_view(".,!?:;)\n").contains(piece.front());
 }
 
+void append(std::string& text, const std::string& addition) {
+    if (inject::replaces_mark(text, addition)) text.pop_back();
+    text += addition;
+}
+
 int count_words(std::string_view text) {
     int words = 0;
     bool in_word = false;
@@ -178,9 +183,9 @@ void Session::guess() {
 void Session::add(const std::string& piece) {
     if (piece.empty()) return;
     std::string addition = needs_space(text_, piece) ? " " + piece : piece;
-    text_ += addition;
+    append(text_, addition);
     if (!options_.live_insert) return;
-    waiting_ += addition;
+    append(waiting_, addition);
     if (!is_away() && (stopped_ || !services_.must_wait())) insert_waiting();
 }
 

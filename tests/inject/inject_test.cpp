@@ -315,6 +315,20 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
+TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
+    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field letter(kind);
+        letter.dictate("Раз.");
+        letter.dictate(", два.");
+        letter.dictate(".");
+        letter.dictate(".\nТри.");
+        Desktop::act("key BackSpace key 3");
+        letter.dictate(", четыре");
+        letter.dictate("?");
+        letter.expect("Раз, два.\nТри3, четыре?");
+    }
+}
+
 TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
     for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
         Field letter(kind);

@@ -111,7 +111,8 @@ void native::follow_click(size_t button) {
 
 void watch_cursor(uint64_t window, int texts, bool is_terminal) {
     run_on_main_sync([=] {
-        if (native::catch_up_with_keys()) cursors[static_cast<xcb_window_t>(window)] = {{texts}, is_terminal};
+        if (native::catch_up_with_keys())
+            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .is_whole = true}, is_terminal};
     });
 }
 
