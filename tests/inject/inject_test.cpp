@@ -375,6 +375,8 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Field page("chromium");  // doesn't
     page.dictate("Нет.");
     Desktop::act("key ctrl+a");
+    page.dictate("Ноль.");
+    Desktop::act("key ctrl+b");  // bold
     page.dictate("Раз.");
     Desktop::act("key Left key End");
     page.dictate("Две.");
@@ -388,7 +390,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Четыре.");
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
-    page.expect("Раз. Два! Три.\nЧетыре.вот.");
+    page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11");  // as large as the screen
     page.dictate("Пять.");
     page.expect(" Пять.");
