@@ -21,8 +21,9 @@ using testing::ElementsAre, testing::IsEmpty;
 using Texts = std::vector<std::string>;
 
 // A word is a square wave of its own loudness. The first is too soft to count as speech.
-const std::map<std::string, float> kWords{{"ну", 0.00002f},  {"раз", 0.1f},   {"два", 0.2f}, {"три", 0.3f},
-                                          {"запятая", 0.4f}, {"точка", 0.5f}, {"вот.", 0.6f}};
+const std::map<std::string, float> kWords{{"ну", 0.00002f}, {"раз", 0.1f},     {"два", 0.2f},
+                                          {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f},
+                                          {"вот.", 0.6f},   {"абзац", 0.7f}};
 
 // Dictations whose sound, time, recogniser and desktop the test makes itself.
 class Dictating : public TempHome {
@@ -268,6 +269,17 @@ TEST_F(Dictating, AMarkSaidAfterAPauseTakesThePlaceOfTheModels) {
     press();
     for (const char* word : {"вот.", "запятая", "вот.", "точка"}) say(word);
     EXPECT_EQ(finish()["text"], "Вот, вот.");
+}
+
+TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
+    for (const char* word : {"абзац", "точка"}) {
+        press();
+        say(word, 0);
+        EXPECT_EQ(finish()["note"], "");
+    }
+    EXPECT_THAT(inserted, ElementsAre("\n\n", "."));
+    EXPECT_THAT(copied, IsEmpty());
+    EXPECT_THAT(records(), IsEmpty());
 }
 
 TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
