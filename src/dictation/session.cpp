@@ -32,6 +32,18 @@ bool needs_space(std::string_view before, std::string_view piece) {
            !std::string_view(".,!?:;)\n").contains(piece.front());
 }
 
+void append(std::string& text, const std::string& addition) {
+    if (inject::replaces_mark(text, addition)) text.pop_back();
+    text += addition;
+}
+
+// False of "точка, новая строка", which only goes on with what the user has dictated before.
+bool has_words(std::string_view text) {
+    return std::ranges::any_of(base::to_utf32(text), [](char32_t character) {
+        return base::is_alphabetic(character) || base::is_numeric(character);
+    });
+}
+
 int count_words(std::string_view text) {
     int words = 0;
     bool in_word = false;
@@ -178,9 +190,9 @@ void Session::guess() {
 void Session::add(const std::string& piece) {
     if (piece.empty()) return;
     std::string addition = needs_space(text_, piece) ? " " + piece : piece;
-    text_ += addition;
+    append(text_, addition);
     if (!options_.live_insert) return;
-    waiting_ += addition;
+    append(waiting_, addition);
     if (!is_away() && (stopped_ || !services_.must_wait())) insert_waiting();
 }
 
@@ -205,7 +217,7 @@ void Session::finish() {
     if (auto tail = cutter_.flush()) phrases_.push_back(std::move(*tail));
     report({.phase = kThinking, .text = text_, .interim = interim_});
     if (!recognise_whole()) recognise_phrases();
-    if (!base::is_blank(text_)) return deliver();
+    if (!text_.empty()) return deliver();
     if (recognition_error_.empty()) return report({.phase = kDone, .note = kNothingHeard});
     report({.phase = kFailed, .note = "Не распозналось: " + recognition_error_});
 }
@@ -218,7 +230,7 @@ bool Session::recognise_whole() {
     if (!keeps_all_ || was_one_phrase || expected > kLongestWholePass) return false;
     auto whole = recognise(std::move(all_speech_), 120s, true);
     if (!whole) base::log_warn("финальный прогон не удался: {}", whole.error().text);
-    if (!whole || base::is_blank(*whole)) return false;
+    if (!whole || whole->empty()) return false;
     // What stood on the screen isn't taken back: a model may lose sentences that it had heard one by one.
     if (count_words(*whole) * 5 < count_words(text_) * 4) return false;
     text_ = *whole;
@@ -227,7 +239,9 @@ bool Session::recognise_whole() {
 
 void Session::deliver() {
     if (options_.from_app) return report({.phase = kDone, .text = text_});
+    const bool is_worth_keeping = has_words(text_);
     auto copy = [&] {
+        if (!is_worth_keeping) return;
         if (auto copied = services_.copy(text_); !copied)
             base::log_warn("буфер обмена: {}", copied.error().text);
     };
@@ -244,7 +258,7 @@ void Session::deliver() {
         report({.phase = kFailed,
                 .text = text_,
                 .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text});
-    if (options_.keep_history) save(inserted_.has_value());
+    if (options_.keep_history && is_worth_keeping) save(inserted_.has_value());
 }
 
 base::Result<> Session::insert(const std::string& text) {

@@ -141,6 +141,12 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
 
 }  // namespace
 
+bool replaces_mark(std::string_view before, std::string_view text) {
+    constexpr std::string_view kMarks = ".,:;!?";
+    if (before.empty() || text.empty() || !kMarks.contains(before.back())) return false;
+    return kMarks.contains(text[0]) && (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
+}
+
 base::Result<Target> front_target() {
     auto window = platform::front_window();
     if (!window) return base::fail("Не нашёл активное окно");
@@ -180,9 +186,13 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    static std::map<uint64_t, int> programs;  // by window: their numbers are used again
+    struct Last {
+        int pid = 0;      // a window's number is used again
+        std::string end;  // of the text
+    };
+    static std::map<uint64_t, Last> windows;
     auto window = platform::front_window();
-    const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
+    const bool is_known = window && window->takes_keys && windows[window->id].pid == window->pid;
     const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
     // programs tell what stands there.
@@ -193,10 +203,20 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     // Live text brings its space along, but the user may have corrected what stands before it.
     const bool begins = texts.is_apart || around.before.ends_with(' ') || around.before.ends_with('\n');
     if (begins && text.starts_with(' ')) text.remove_prefix(1);
+    const std::string end = told                                ? around.before
+                            : texts.is_whole && !texts.is_guess ? windows[window->id].end
+                                                                : "";
+    if (replaces_mark(end, text)) {
+        if (end.ends_with(text[0]))
+            text.remove_prefix(1);
+        else if (window->takes_keys)
+            if (auto taken_back = type("\b", target); !taken_back) return taken_back;
+        if (text.empty()) return {};
+    }
     const std::string piece = spaced(text, before > 0 && !begins, around);
     auto inserted = insert_text(piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
-    programs[window->id] = window->pid;
+    windows[window->id] = {window->pid, piece.substr(piece.size() - 1)};
     const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
     platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
     return inserted;

@@ -101,11 +101,11 @@ public:
 
     void add(const Command& command) {
         const bool breaks_line = command.mark.front() == U'\n';
-        if (command.place == Place::apart)
-            separate();
-        else if (!breaks_line && !text_.empty() && in(kReplaceable, text_.back()))
-            text_.pop_back();
+        const bool is_mark = !breaks_line && command.place != Place::apart;
+        if (is_mark ? !text_.empty() && in(kReplaceable, text_.back()) : heard_pause_) text_.pop_back();
+        if (command.place == Place::apart) separate();
         text_ += command.mark;
+        heard_pause_ = false;
         joined_ = command.place == Place::between;
         begins_sentence_ = begins_sentence(base::to_utf8(command.mark));
     }
@@ -124,6 +124,7 @@ public:
             }
         }
         text_ += word;
+        heard_pause_ = word.ends_with(U',');
     }
 
     std::string written() const { return base::to_utf8(text_); }
@@ -134,8 +135,9 @@ private:
     }
 
     std::u32string text_;
-    bool begins_sentence_;  // the next word does
-    bool joined_ = false;   // the next word belongs to the one before
+    bool begins_sentence_;      // the next word does
+    bool joined_ = false;       // the next word belongs to the one before
+    bool heard_pause_ = false;  // the text ends with a comma that nobody has said
 };
 
 }  // namespace

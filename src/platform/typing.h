@@ -79,6 +79,7 @@ struct TextsBefore {
     int count = 0;
     bool is_guess = false;
     bool is_apart = false;  // the user has just begun a line or typed a space
+    bool is_whole = false;  // the last one stands as it was put there
 };
 TextsBefore texts_before_cursor(uint64_t window);
 
@@ -90,8 +91,8 @@ bool keyboard_is_free();
 base::Result<> press_paste(bool of_selection = false);
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
-// Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every
-// Return may_go_on is asked; its error ends the typing.
+// Any characters, whatever the keyboard layout; "\n" is Return, "\b" BackSpace. Before every few of them and
+// around every Return may_go_on is asked; its error ends the typing.
 using MayGoOn = std::function<base::Result<>()>;
 base::Result<> type_text(std::string_view text, const MayGoOn& may_go_on = {});
 

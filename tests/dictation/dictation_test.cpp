@@ -22,7 +22,8 @@ using Texts = std::vector<std::string>;
 
 // A word is a square wave of its own loudness. The first is too soft to count as speech.
 const std::map<std::string, float> kWords{{"ну", 0.00002f}, {"раз", 0.1f},     {"два", 0.2f},
-                                          {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f}};
+                                          {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f},
+                                          {"вот.", 0.6f},   {"абзац", 0.7f}};
 
 // Dictations whose sound, time, recogniser and desktop the test makes itself.
 class Dictating : public TempHome {
@@ -261,6 +262,24 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
     EXPECT_EQ(finish()["phase"], "done");
     EXPECT_THAT(inserted, ElementsAre("Раз", ",", " два"));
     EXPECT_THAT(copied, ElementsAre("Раз, два"));
+}
+
+TEST_F(Dictating, AMarkSaidAfterAPauseTakesThePlaceOfTheModels) {
+    factor = 100;  // too slow to hear the whole: the phrases have to do
+    press();
+    for (const char* word : {"вот.", "запятая", "вот.", "точка"}) say(word);
+    EXPECT_EQ(finish()["text"], "Вот, вот.");
+}
+
+TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
+    for (const char* word : {"абзац", "точка"}) {
+        press();
+        say(word, 0);
+        EXPECT_EQ(finish()["note"], "");
+    }
+    EXPECT_THAT(inserted, ElementsAre("\n\n", "."));
+    EXPECT_THAT(copied, IsEmpty());
+    EXPECT_THAT(records(), IsEmpty());
 }
 
 TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {

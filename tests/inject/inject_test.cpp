@@ -315,6 +315,20 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
+TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
+    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field letter(kind);
+        letter.dictate("Раз.");
+        letter.dictate(", два.");
+        letter.dictate(".");
+        letter.dictate(".\nТри.");
+        Desktop::act("key BackSpace key 3");
+        letter.dictate(", четыре");
+        letter.dictate("?");
+        letter.expect("Раз, два.\nТри3, четыре?");
+    }
+}
+
 TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
     for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
         Field letter(kind);
@@ -380,6 +394,8 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Field page("chromium");  // doesn't
     page.dictate("Нет.");
     Desktop::act("key ctrl+a");
+    page.dictate("Ноль.");
+    Desktop::act("key ctrl+b");  // bold
     page.dictate("Раз.");
     Desktop::act("key Left key End");
     page.dictate("Две.");
@@ -393,7 +409,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Четыре.");
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
-    page.expect("Раз. Два! Три.\nЧетыре.вот.");
+    page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11");  // as large as the screen
     page.dictate("Пять.");
     page.expect(" Пять.");

@@ -114,6 +114,7 @@ KeySym symbol_of(char32_t character) {
 
 char32_t character_of(KeySym symbol) {
     if (symbol == XK_Return) return '\n';
+    if (symbol == XK_BackSpace) return '\b';
     bool keypad = symbol >= XK_KP_Space && symbol <= XK_KP_Equal;  // depends on NumLock
     return keypad || symbol == XK_Linefeed ? 0 : gdk_keyval_to_unicode(static_cast<guint>(symbol));
 }

@@ -69,6 +69,12 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
            base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
+// Ctrl+B, I and U make what comes bold, slanted or underlined.
+bool is_format(size_t key, unsigned held) {
+    constexpr size_t kB = 56, kI = 31, kU = 30;
+    return held == ControlMask && (key == kB || key == kI || key == kU);
+}
+
 bool sets_apart(Display* display, size_t key, unsigned held) {
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
     return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
@@ -82,11 +88,11 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     if (!server.works()) return cursors.clear();
     for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
         for (auto& [window, cursor] : cursors)
-            if (window == front)
+            if (window != front)
+                cursor.is_left = true;
+            else if (cursor.in_terminal || !is_format(key, held))
                 cursor.texts = {.count = texts_after(display, key, held, cursor),
                                 .is_apart = sets_apart(display, key, held)};
-            else
-                cursor.is_left = true;
 }
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
@@ -111,7 +117,8 @@ void native::follow_click(size_t button) {
 
 void watch_cursor(uint64_t window, int texts, bool is_terminal) {
     run_on_main_sync([=] {
-        if (native::catch_up_with_keys()) cursors[static_cast<xcb_window_t>(window)] = {{texts}, is_terminal};
+        if (native::catch_up_with_keys())
+            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .is_whole = true}, is_terminal};
     });
 }
 
