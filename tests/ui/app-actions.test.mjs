@@ -326,18 +326,30 @@ test('at most three notices stand, the newest ones', async () => {
 });
 
 test('a switch or choice that could not be stored shows what holds', async () => {
-  await page.evaluate(() => {
-    Object.assign(fake.replies, { set_config_value: { fails: 'на диске не осталось места' }, get_config: { model: { device: 'gpu' } } });
+  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled'];
+  await page.evaluate(async (commands) => {
+    for (const name of commands) fake.replies[name] = { fails: 'на диске не осталось места' };
+    fake.replies.get_config = { model: { device: 'gpu' } };
     fake.replies.ai_config.model = 'stored';
+    app.setState({ watchFolder: '/m', obsidianPath: '/half typed' });
+    await app.stateApplied();
+    app.backend.setConfig('integrations.obsidian.folder', '/half typed');
     app.enableAi(false);
+    app.toggleCompress();
+    app.toggleWatch();
     app.setDevice('cpu');
-  });
+    await app.stateApplied();
+  }, refused);
   await page.waitForFunction(() => app.state.device === 'gpu' && app.state.ai.enabled && app.state.ai.model === 'stored');
-  await page.evaluate(() => {
-    delete fake.replies.set_config_value;
+  await page.waitForFunction(() => !app.state.compressOn && !app.state.watchOn);
+  assert.equal(await page.evaluate(() => app.state.obsidianPath), '/half typed');
+  await page.evaluate(() => { app.toggleAiThink(); return app.stateApplied(); });
+  await page.waitForFunction(() => !app.state.ai.think);
+  await page.evaluate((commands) => {
+    for (const name of commands) delete fake.replies[name];
     fake.replies.ai_config.model = 'a/b';
     return app.backend.loadAi();
-  });
+  }, refused);
 });
 
 test('a removed call program comes back with its old rules', async () => {
