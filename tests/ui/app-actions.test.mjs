@@ -126,20 +126,22 @@ test('a question that came a moment after a summary started by itself comes back
   await page.evaluate(() => app.setState({ aiChatInput: '' }));
 });
 
-test('a question and an edit wait until the model that was just chosen is written', async () => {
-  const runs = [['ai_chat', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
-    ['ai_edit_transcript', "app.aiEditTranscript('поставь точки')"]];
-  for (const [command, start] of runs) {
+test('a question and an edit wait until the text and the model that was just chosen are written', async () => {
+  const runs = [['ai_chat', 'раз!', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
+    ['ai_edit_transcript', 'раз', "app.aiEditTranscript('поставь точки')"]];
+  for (const [command, text, start] of runs) {
     const before = (await commands(command)).length;
-    await page.evaluate(async (work) => {
+    await page.evaluate(async ([typed, work]) => {
       fake.replies.set_config_value = new Promise((done) => { window.written = done; });
       app.setAiModel('a/b', 'polza');
+      app.updateLineText(app.activeJob().id, 0, typed, 60_000);
       new Function('app', `return ${work}`)(app);
       for (let i = 0; i < 4; i += 1) await app.stateApplied();
-    }, start);
+    }, [text, start]);
     assert.equal((await commands(command)).length, before, command);
     await page.evaluate(() => window.written(null));
     await page.waitForFunction(([name, count]) => fake.named(name).length > count, [command, before]);
+    assert.equal((await commands('update_history')).at(-1)?.utterances[0].text, text);
     await page.evaluate(() => app.cancelAi());
   }
   await page.evaluate(() => {

@@ -353,6 +353,12 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
 test('the question about a quit during exports knows when the last of them has ended', () => withPage({}, async (page) => {
   const question = page.getByRole('dialog');
   const tell = (key, state) => page.evaluate((event) => fake.emit('video:export', event), { key, id: key, state });
+  await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+  await question.waitFor();
+  await tell('c', 'done');
+  await page.evaluate(() => app.stateApplied());
+  assert.match(await question.textContent(), /Удалить запись/);
+  await page.keyboard.press('Escape');
   await tell('a', 'running');
   await tell('b', 'queued');
   await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 9, ask: 'export' }));
