@@ -126,20 +126,22 @@ test('a question that came a moment after a summary started by itself comes back
   await page.evaluate(() => app.setState({ aiChatInput: '' }));
 });
 
-test('a question and an edit wait until the model that was just chosen is written', async () => {
-  const runs = [['ai_chat', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
-    ['ai_edit_transcript', "app.aiEditTranscript('поставь точки')"]];
-  for (const [command, start] of runs) {
+test('a question and an edit wait until the text and the model that was just chosen are written', async () => {
+  const runs = [['ai_chat', 'раз!', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
+    ['ai_edit_transcript', 'раз', "app.aiEditTranscript('поставь точки')"]];
+  for (const [command, text, start] of runs) {
     const before = (await commands(command)).length;
-    await page.evaluate(async (work) => {
+    await page.evaluate(async ([typed, work]) => {
       fake.replies.set_config_value = new Promise((done) => { window.written = done; });
       app.setAiModel('a/b', 'polza');
+      app.updateLineText(app.activeJob().id, 0, typed, 60_000);
       new Function('app', `return ${work}`)(app);
       for (let i = 0; i < 4; i += 1) await app.stateApplied();
-    }, start);
+    }, [text, start]);
     assert.equal((await commands(command)).length, before, command);
     await page.evaluate(() => window.written(null));
     await page.waitForFunction(([name, count]) => fake.named(name).length > count, [command, before]);
+    assert.equal((await commands('update_history')).at(-1)?.utterances[0].text, text);
     await page.evaluate(() => app.cancelAi());
   }
   await page.evaluate(() => {
@@ -326,18 +328,30 @@ test('at most three notices stand, the newest ones', async () => {
 });
 
 test('a switch or choice that could not be stored shows what holds', async () => {
-  await page.evaluate(() => {
-    Object.assign(fake.replies, { set_config_value: { fails: 'на диске не осталось места' }, get_config: { model: { device: 'gpu' } } });
+  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled'];
+  await page.evaluate(async (commands) => {
+    for (const name of commands) fake.replies[name] = { fails: 'на диске не осталось места' };
+    fake.replies.get_config = { model: { device: 'gpu' } };
     fake.replies.ai_config.model = 'stored';
+    app.setState({ watchFolder: '/m', obsidianPath: '/half typed' });
+    await app.stateApplied();
+    app.backend.setConfig('integrations.obsidian.folder', '/half typed');
     app.enableAi(false);
+    app.toggleCompress();
+    app.toggleWatch();
     app.setDevice('cpu');
-  });
+    await app.stateApplied();
+  }, refused);
   await page.waitForFunction(() => app.state.device === 'gpu' && app.state.ai.enabled && app.state.ai.model === 'stored');
-  await page.evaluate(() => {
-    delete fake.replies.set_config_value;
+  await page.waitForFunction(() => !app.state.compressOn && !app.state.watchOn);
+  assert.equal(await page.evaluate(() => app.state.obsidianPath), '/half typed');
+  await page.evaluate(() => { app.toggleAiThink(); return app.stateApplied(); });
+  await page.waitForFunction(() => !app.state.ai.think);
+  await page.evaluate((commands) => {
+    for (const name of commands) delete fake.replies[name];
     fake.replies.ai_config.model = 'a/b';
     return app.backend.loadAi();
-  });
+  }, refused);
 });
 
 test('a removed call program comes back with its old rules', async () => {

@@ -194,15 +194,20 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
 }));
 
 test('files of one name from different folders can be told apart', async () => {
-  const files = ['/u/Петров/REC001.wav', '/u/Сидоров/REC001.wav', '/u/a/Диск/x.wav', '/u/b/Диск/x.wav', '/u/b/y.wav'];
-  const items = files.map((file, i) => ({ ...RECORD, key: file, file, created_at: 500 - i }));
+  const files = ['/u/Петров/REC001.wav', '/u/Сидоров/REC001.wav', '/u/a/Диск/x.wav', '/u/b/Диск/x.wav'];
+  const named = ['/u/b/y.wav', '/u/b/z.wav', 'https://site.ru/y'];
+  const items = [...files, ...named].map((file, i) => (
+    { ...RECORD, key: file, file, created_at: 500 - i, title: named.includes(file) ? 'Беседа' : '' }));
   await withPage({ history_page: { items, total: items.length, nextCursor: null } }, async (page) => {
     await page.evaluate(() => app.setState({ screen: 'history' }));
-    await page.getByRole('button', { name: '5 файлов' }).click();
+    await page.getByRole('button', { name: '7 файлов' }).click();
     const about = await page.locator('.inset .sub').allTextContents();
-    assert.deepEqual(about.map((text) => text.split(' · ')[0]), ['Петров', 'Сидоров', 'a/Диск', 'b/Диск', 'Перевод в текст']);
+    assert.deepEqual(about.map((text) => text.split(' · ')[0]),
+      ['Петров', 'Сидоров', 'a/Диск', 'b/Диск', ...named.map(() => 'Перевод в текст')]);
     await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[1].id)());
     assert.match(await page.getByRole('dialog').textContent(), /«REC001.wav»\sиз\sпапки\s«Сидоров»:\sправки/);
+    await page.getByRole('dialog').getByRole('button', { name: 'Удалить', exact: true }).click();
+    await page.locator('.inset .sub', { hasText: 'Петров' }).waitFor({ state: 'detached' });  // there is no other file of this name
   });
 });
 
@@ -348,6 +353,12 @@ test('quitting during an export asks, and "go on" cancels the quit', () => withP
 test('the question about a quit during exports knows when the last of them has ended', () => withPage({}, async (page) => {
   const question = page.getByRole('dialog');
   const tell = (key, state) => page.evaluate((event) => fake.emit('video:export', event), { key, id: key, state });
+  await page.evaluate(() => app.deleteHistoryJob(app.state.jobs[0].id)());
+  await question.waitFor();
+  await tell('c', 'done');
+  await page.evaluate(() => app.stateApplied());
+  assert.match(await question.textContent(), /Удалить запись/);
+  await page.keyboard.press('Escape');
   await tell('a', 'running');
   await tell('b', 'queued');
   await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 9, ask: 'export' }));

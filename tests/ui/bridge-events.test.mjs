@@ -70,10 +70,13 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   assert.deepEqual(await named('update_history'), []);
   await emit(['job:start', { key }], ['job:mode', { key, mode: 'transcribe' }]);
   assert.match(await facts(), /GigaAM v4/);
-  await emit(['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }]);
-  const mute = 'Речь не распознана — сохраняю запись без реплик';
-  await emit(['job:queued', { key: '/m/b.mp3', name: 'b.mp3' }], ['job:log', { key: '/m/b.mp3', message: mute }], ['job:log', { key, message: mute }]);
-  assert.deepEqual(await toasts(), ['Markdown: Интервью.md', `«b.mp3»: ${mute}`, mute]);
+  const other = '/m/b.mp3';
+  await emit(['job:queued', { key: other, name: 'b.mp3' }], ['job:log', { message: 'Markdown: /home/u/Тексты/Интервью.md' }],
+    ['job:log', { key: other, message: 'Markdown: /home/u/Тексты/b.md' }]);
+  assert.deepEqual(await toasts(), ['Markdown: Интервью.md', 'Markdown: b.md']);
+  const message = 'Речь не распознана — сохраняю запись без реплик';
+  await emit(['job:log', { key: other, message }], ['job:log', { key: other, message, warning: true }], ['job:log', { key, message }]);
+  assert.deepEqual(await toasts(), [`«b.mp3»: ${message}`, `«b.mp3»: ${message}`, message]);
 }));
 
 test('dragged text shows no drop zone, and the first run takes no files', () => withPage({}, async ({ page, state, named, toasts }) => {

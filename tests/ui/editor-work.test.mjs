@@ -496,6 +496,11 @@ test('the next recording takes the page only from who has not gone on working', 
   await opened(KEY);
   await offer.click();
   await opened(next.key);
+
+  await page.evaluate(() => app.setAiMode('chat'));
+  await page.keyboard.press('Shift');
+  await finish();
+  await page.waitForFunction(() => app.activeJob().aiMode === 'video');
 });
 
 test('a finished recording opens in the editor, but not under the hands of who is at work', async (t) => {
@@ -523,8 +528,25 @@ test('a finished recording opens in the editor, but not under the hands of who i
   await page.evaluate(() => { app.player.playing = true; return document.exitFullscreen(); });
   await offered(2);
   await page.evaluate(() => { app.player.playing = false; });
-  await finish();
-  await page.waitForFunction(() => app.state.screen === 'job');
+
+  const opensAfter = async (list, work) => {
+    await page.click(`button:has-text("${list}")`);
+    await work();
+    await finish();
+    await page.waitForFunction(() => app.state.screen === 'job');
+  };
+  const link = page.getByRole('textbox', { name: 'Ссылка' });
+  await opensAfter('Главная', () => link.fill(''));
+  await opensAfter('Главная', async () => {
+    await link.fill('https://');
+    await page.evaluate(() => { app._typed.at -= 60_000; });
+  });
+  for (const end of ['pointermove', 'pointercancel']) {  // the button is let go outside of the window; a finger scrolls
+    await opensAfter('История', async () => {
+      await page.mouse.down();
+      await page.evaluate((event) => window.dispatchEvent(new PointerEvent(event)), end);
+    });
+  }
 });
 
 test('a toast stands over the stage and beside the panel, where no control is', async (t) => {

@@ -27,6 +27,7 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   await words(page, 4).click();
   await page.keyboard.press('End');
   await page.keyboard.type(' Сегодня?');
+  await page.evaluate(() => fake.emit('job:start', { key: '/media/next.wav' }));  // takes the screen from nobody who writes
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена? Сегодня?');
   for (let i = 0; i < 9; i += 1) await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
@@ -181,12 +182,16 @@ test('the text is copied as the button copies it, however much is selected', () 
 }));
 
 test('the second of two clicks that open a record selects no word for the next key to replace', () => withRecord({}, async (page) => {
-  await page.getByRole('button', { name: 'По репликам' }).click();
-  const isCorrected = () => page.evaluate(() => document.activeElement.isContentEditable);
-  await words(page, 4).hover();
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
-  assert.equal(await isCorrected(), false);
+  const isCorrected = () => page.evaluate(() => app.stateApplied().then(() => document.activeElement.isContentEditable));
+  const clickAgain = async (text) => {
+    await text.hover();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    assert.equal(await isCorrected(), false);
+  };
+  await clickAgain(page.locator('[data-idx="4"] > span'));
+  await segments(page);
+  await clickAgain(words(page, 4));
   await words(page, 4).dblclick();
   assert.equal(await isCorrected(), true);
 }));

@@ -29,7 +29,7 @@ test('a link gets its row under the normalised address, a refused one stays in t
 
 test('of several links pasted at once none is dropped in silence', async () => {
   const sent = async (linkText) => (await send(true, { transcribeOn: true, linkText })).sent.length;
-  assert.equal(await sent('https://a.b/x https://a.b/y'), 0);
+  assert.equal(await sent('https://a.b/x HTTP://a.b/y'), 0);
   assert.equal(await sent('https://a.b/2020/https://c.d/'), 1, 'an address may hold another one');
 });
 

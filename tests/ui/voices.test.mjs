@@ -146,5 +146,14 @@ test('a known voice gets a new name; two people become one only when the user sa
       return app.stateApplied();
     });
     assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
+
+    await page.mouse.down();  // what asks by itself waits for the end of a drag
+    await page.evaluate(() => {
+      fake.replies.rename_saved_speaker = null;
+      return app.backend.renameSavedSpeaker('Спикер 2', 'Марк').then(() => app.stateApplied());
+    });
+    assert.equal(await page.getByRole('dialog').count(), 0);
+    await page.mouse.up();
+    await answer('Разные люди');
   },
 ));

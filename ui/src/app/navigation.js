@@ -84,9 +84,9 @@ export const navigation = {
     return this.isAtWork() || this.player.playing || (isElsewhere && this._workedAt > since);
   },
 
-  /** For dialogs that nobody has just asked for. Questions wait behind an open one by themselves. */
+  /** For dialogs that nobody has just asked for. */
   whenFree(open) {
-    if (this.isAtWork() && !this.state.confirm) setTimeout(() => this.whenFree(open), FREE_AGAIN_MS);
+    if (this.isAtWork()) setTimeout(() => this.whenFree(open), FREE_AGAIN_MS);
     else open();
   },
 

@@ -10,12 +10,6 @@ const NEXT_QUESTION_MS = 500;  // longer than a double click
 
 const toastLife = (kind, action) => (kind === 'err' ? 8000 : action ? 6000 : 4000);
 
-/** At once, or when a hidden window shows again. */
-function whenSeen(act) {
-  if (!document.hidden) act();
-  else document.addEventListener('visibilitychange', () => whenSeen(act), { once: true });
-}
-
 const madeQuestion = (question) => ({ ...(typeof question === 'function' ? question() : question) });
 
 /** A patch that closes every open flag pop-up of the state. */
@@ -137,7 +131,9 @@ export const popups = {
     const toast = { id, text, kind, action: wrap(action), action2: wrap(action2), leaving: false };
     this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
     this.say(text);
-    whenSeen(() => setTimeout(() => this.startRemoveToast(id), toastLife(kind, action)));
+    const leaveLater = () => setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
+    if (document.hidden) document.addEventListener('visibilitychange', leaveLater, { once: true });  // when somebody sees it
+    else leaveLater();
   },
   addError(text, action, action2) { this.addToast(text, 'err', action, action2); },
   addInfo(text, action, action2) { this.addToast(text, 'info', action, action2); },

@@ -20,7 +20,7 @@ const partOf = (index) => Math.floor(index / PART);
 export function shortNames(speakers) {
   const first = speakers.map(({ name }) => name.trim().split(/\s+/)[0]);
   return speakers.map(({ name }, i) => (
-    /^Спикер|\d/.test(name) || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
+    /\d/.test(name) || first.some((word, k) => k !== i && word === first[i]) ? name : first[i]));
 }
 
 /**
