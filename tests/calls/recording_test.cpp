@@ -94,7 +94,10 @@ TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
         });
     };
     EXPECT_TRUE(on_disk());
-    flushed.clear();
+    {
+        std::lock_guard lock(flushed_mutex);
+        flushed.clear();
+    }
     finish();
     EXPECT_TRUE(on_disk()) << "what came since";
 }
