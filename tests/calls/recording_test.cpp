@@ -89,12 +89,13 @@ TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     auto on_disk = [&] {
         return eventually([&] {
             std::lock_guard lock(flushed_mutex);
-            return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
-                   flushed.contains(pointer);
+            const bool all = flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
+                             flushed.contains(pointer);
+            if (all) flushed.clear();
+            return all;
         });
     };
     EXPECT_TRUE(on_disk());
-    flushed.clear();
     finish();
     EXPECT_TRUE(on_disk()) << "what came since";
 }
