@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 using Recordings = CallScene;
 
 std::mutex flushed_mutex;
-std::set<fs::path> flushed;
+auto& flushed = *new std::set<fs::path>;  // also for a thread that outlives the tests
 
 std::vector<float> samples_of(const fs::path& file) {
     auto reader = audio_in::WavReader::open(file);
