@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 using Recordings = CallScene;
 
 std::mutex flushed_mutex;
-std::set<fs::path> flushed;
+auto& flushed = *new std::set<fs::path>;  // also for a thread that outlives the tests
 
 std::vector<float> samples_of(const fs::path& file) {
     auto reader = audio_in::WavReader::open(file);
@@ -89,15 +89,13 @@ TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     auto on_disk = [&] {
         return eventually([&] {
             std::lock_guard lock(flushed_mutex);
-            return flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
-                   flushed.contains(pointer);
+            const bool all = flushed.contains(wav_track_path(key, "mic")) && flushed.contains(picture) &&
+                             flushed.contains(pointer);
+            if (all) flushed.clear();
+            return all;
         });
     };
     EXPECT_TRUE(on_disk());
-    {
-        std::lock_guard lock(flushed_mutex);
-        flushed.clear();
-    }
     finish();
     EXPECT_TRUE(on_disk()) << "what came since";
 }
