@@ -19,6 +19,7 @@ async function withRecord(t) {
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
   const app = await Korvel.start(t, { home, settings, env, args: [file] });
   await until(() => stored(app), 'the record');
+  assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/cmdline`, 'utf8'), /talk/, 'other accounts can read it');
   return { app, file };
 }
 
