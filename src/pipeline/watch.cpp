@@ -120,10 +120,6 @@ private:
     std::map<std::string, Record> records_;
 };
 
-std::string_view length_in(std::string_view stamp) {
-    return stamp.substr(0, stamp.find(':'));
-}
-
 // What is settled in the folder: its files were there from the beginning, have their record, or the user
 // knows why not. All others are still to be done, however often the program starts.
 struct Settled {
@@ -242,17 +238,20 @@ private:
     // use names again, and some cut what they record into pieces of one length: only different lengths tell.
     void know_copies(const Found& found) {
         std::vector<Found::const_iterator> copies;
-        std::set<std::string_view> settled_lengths, copied_lengths;
-        for (const auto& [name, state] : settled_.files) settled_lengths.insert(length_in(state));
+        std::set<uint64_t> lengths;
+        size_t others = 0;
         for (auto file = found.begin(); file != found.end(); ++file) {
             const auto settled = settled_.files.find(base::file_name(file->first));
-            if (settled == settled_.files.end() ||
-                length_in(settled->second) != std::to_string(file->second.stamp.size))
+            if (settled == settled_.files.end()) continue;
+            const uint64_t length = file->second.stamp.size;
+            if (!settled->second.starts_with(fmt::format("{}:", length))) {
+                ++others;
                 continue;
+            }
             copies.push_back(file);
-            copied_lengths.insert(length_in(settled->second));
+            lengths.insert(length);
         }
-        if (copied_lengths.size() < 2 || 2 * copied_lengths.size() <= settled_lengths.size()) return;
+        if (lengths.size() < 2 || lengths.size() <= others) return;
         for (const auto& file : copies) {
             const auto record = record_files::load_transcript(file->first.native());
             if (!record || !is_another_recording(*record, file->first))

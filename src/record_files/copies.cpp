@@ -80,11 +80,13 @@ bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
            is_untouched(copy, *claim);
 }
 
-void hide_source(const fs::path& source) {
-    std::lock_guard lock(claims_mutex);
-    for (const fs::path& file : base::entries_of(claims_folder()))
-        if (auto claim = read_claim(file); claim && claim->source == source.native())
-            write_claim(file, {digest_of(source.native()), claim->digests});
+void hide_source(const Json& record) {
+    for (const char* member : {"app_md", "saved_md"}) {
+        const std::string copy = own_copy(record, member);
+        std::lock_guard lock(claims_mutex);
+        if (auto claim = copy.empty() ? std::nullopt : claim_of(copy))
+            write_claim(copy_owner_path(copy), {digest_of(claim->source), claim->digests});
+    }
 }
 
 void hand_over_copies(const fs::path& source, const fs::path& heir) {

@@ -25,7 +25,7 @@ std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // se
 void hand_over_copies(const std::filesystem::path& source, const std::filesystem::path& heir);
 // Copies in the user's folders outlive the record. They stay known, should the file be transcribed again, but
 // what it was called isn't kept.
-void hide_source(const std::filesystem::path& source);
+void hide_source(const base::Json& record);
 void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
 
 }  // namespace record_files

@@ -32,26 +32,36 @@ export function jobPhase(row) {
   return { phase: 'Расшифровка', pct: lines ? share * 100 : progress };
 }
 
-const filesByName = new WeakMap();  // of each list of records: every line asks, and lists are long
+const folders = (path, count) => path.split('/').slice(1, -1).slice(-count).join('/');
 
-function filesNamed(jobs, name) {
-  if (!filesByName.has(jobs)) {
-    const files = new Map();
-    for (const { name: shown, file } of jobs) if (file?.startsWith('/')) files.set(shown, [...files.get(shown) || [], file]);
-    filesByName.set(jobs, files);
+/** By file: the fewest folders around it that tell it from the others. */
+function apart(files) {
+  const found = new Map();
+  const deepest = Math.max(...files.map((file) => file.split('/').length));
+  for (let count = 1, alike = files; alike.length && count < deepest; count += 1) {
+    const times = new Map();
+    for (const file of alike) times.set(folders(file, count), (times.get(folders(file, count)) || 0) + 1);
+    for (const file of alike) if (times.get(folders(file, count)) === 1) found.set(file, folders(file, count));
+    alike = alike.filter((file) => !found.has(file));
   }
-  return filesByName.get(jobs).get(name) || [];
+  return found;
+}
+
+const namesakes = new WeakMap();  // of each list of records: every line asks, and lists are long
+
+function foldersOfNamesakes(jobs) {
+  if (!namesakes.has(jobs)) {
+    const files = new Map();
+    for (const { name, file } of jobs) if (file?.startsWith('/')) files.set(name, (files.get(name) || new Set()).add(file));
+    namesakes.set(jobs, new Map([...files].filter(([, { size }]) => size > 1).map(([name, each]) => [name, apart([...each])])));
+  }
+  return namesakes.get(jobs);
 }
 
 export const historyLines = {
   /** Recorders name their files alike: the folders that tell this one from others of its name, if there are any. */
   folderAmongNamesakes({ name, file }) {
-    const files = filesNamed(this.state.jobs, name);
-    const others = files.filter((other) => other !== file);
-    if (!others.length || others.length === files.length) return '';
-    const folders = (path, count) => path.split('/').slice(1, -1).slice(-count).join('/');
-    const count = file.split('/').findIndex((_, i) => i && !others.some((other) => folders(other, i) === folders(file, i)));
-    return count > 0 ? folders(file, count) : '';
+    return foldersOfNamesakes(this.state.jobs).get(name)?.get(file) || '';
   },
 
   historyRowVM(row) {
