@@ -119,6 +119,8 @@ test('the panel: the list of cameras that are slow to answer opens when they do,
   await page.keyboard.press('Shift+Tab');
   assert.equal(await page.evaluate(() => getComputedStyle(document.activeElement.closest('.dev > button')).outlineOffset), '-2px',
     'the ring lies inside: the group cuts off the rest');
+  await emit('capture:open');  // another time: keys begin anew
+  await page.waitForFunction(() => document.activeElement.id === 'card');
 });
 
 test('the recording window: titles are text, a choice that is gone is cleared, a warning stays under Escape', async (t) => {
