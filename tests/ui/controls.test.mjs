@@ -104,7 +104,7 @@ test('the panel: a refused switch jumps back, a chosen device is switched on, Es
   assert.deepEqual(await asked('capture_pick'), [{ kind: 'window' }]);
 });
 
-test('the panel: the list of cameras that are slow to answer opens when they do, and Tab closes it', async (t) => {
+test('the panel: the list of cameras that are slow to answer opens when they do, and Tab closes it; the focus is seen', async (t) => {
   const { page, emit, asked } = await open(t, 'capture.html', [588, 316], { camera_devices: { hangs: true } });
   await page.waitForFunction(() => window.fake.named('camera_devices').length);
   await page.evaluate(() => {
@@ -116,6 +116,11 @@ test('the panel: the list of cameras that are slow to answer opens when they do,
   await page.waitForSelector('.opt:focus:has-text("Первая")');
   await page.keyboard.press('Tab');
   assert.deepEqual((await asked('capture_list')).at(-1), { list: null });
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await page.evaluate(() => getComputedStyle(document.activeElement.closest('.dev > button')).outlineOffset), '-2px',
+    'the ring lies inside: the group cuts off the rest');
+  await emit('capture:open');  // another time: keys begin anew
+  await page.waitForFunction(() => document.activeElement.id === 'card');
 });
 
 test('the recording window: titles are text, a choice that is gone is cleared, a warning stays under Escape', async (t) => {

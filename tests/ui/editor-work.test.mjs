@@ -562,6 +562,14 @@ test('a toast stands over the stage and beside the panel, where no control is', 
   }
 });
 
+test('where everything is twice as large the page scrolls to the last lane', async (t) => {
+  const page = await openEditor(t);
+  await resize(page, 683, 384);
+  const [card, lanes] = await Promise.all(['.job > .main', '.tl'].map((part) => page.locator(part).boundingBox()));
+  assert.ok(lanes.y + lanes.height <= card.y + card.height, 'within the card');
+  assert.ok(await page.locator('.tl').evaluate((all) => all.scrollHeight <= all.clientHeight));
+});
+
 test('a video that is gone says so, and an imported one has one channel and neither pointer nor camera', async (t) => {
   const page = await openEditor(t, {
     info: { source: { path: '/home/anna/Планёрка.mp4', exists: false } }, status: 'missing',

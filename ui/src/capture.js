@@ -141,8 +141,10 @@ async function pick(kind) {
   picking = false;
 }
 
+/** The window is kept: keys begin where they did the first time, and Enter, still held, presses nothing. */
 async function load() {
   showList(null);
+  requestAnimationFrame(() => focusQuietly($('card')));  // of a hidden window the old ring would stay painted
   loadMicrophones();
   camerasListed = loadCameras();
   Object.assign(prefs, await invokeQuietly('capture_state'));
