@@ -100,6 +100,11 @@ std::string spaced(std::string_view text, bool is_behind_word, const platform::T
     return piece;
 }
 
+// A word processor that begins no paragraph by the last line break of what is pasted.
+bool drops_last_break(const platform::FrontWindow& window) {
+    return base::lower_ascii(window.kind) == "libreoffice-writer";
+}
+
 base::Result<> paste(const Target& target, bool of_selection = false) {
     if (auto reached = check_keys_reach(target); !reached) return reached;
     // For a Wayland program the desktop reads, which does so for itself as soon as something is copied.
@@ -214,7 +219,8 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
         if (text.empty()) return {};
     }
     const std::string piece = spaced(text, before > 0 && !begins, around);
-    auto inserted = insert_text(piece, target);
+    const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
+    auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     windows[window->id] = {window->pid, piece.substr(piece.size() - 1)};
     const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');

@@ -329,6 +329,12 @@ TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
     }
 }
 
+TEST(InjectDictation, AWordProcessorBeginsTheLastLineToo) {
+    Field letter("writer");
+    for (const char* text : {"Раз.\n", "\n", "Два."}) letter.dictate(text);
+    letter.expect("Раз.\n\nДва.");
+}
+
 TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
     for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
         Field letter(kind);

@@ -2,7 +2,7 @@
 
 With "deaf" it takes no pasted text, with "emacs" neither and is called so. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
 exists, and only then takes the text. With "chat" Return sends the text away. With "two" it opens a second window then. With "shy" it ends
-when its field loses the focus, as the fields for renaming do.
+when its field loses the focus, as the fields for renaming do. "writer" leaves out the last line break of what is pasted.
 """
 import os
 import sys
@@ -16,6 +16,8 @@ from gi.repository import Gdk, GLib, Gtk
 path = sys.argv[1]
 if sys.argv[2:] == ['emacs']:
     Gdk.set_program_class('Emacs')
+if sys.argv[2:] == ['writer']:
+    Gdk.set_program_class('libreoffice-writer')
 field = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD)
 waiting = False
 
@@ -41,6 +43,12 @@ def look_and_hang(*_):
         time.sleep(0.01)
 
 
+def paste_as_writer(*_):
+    text = Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD).wait_for_text()
+    field.get_buffer().insert_at_cursor(text.removesuffix('\n'))
+    field.stop_emission_by_name('paste-clipboard')
+
+
 def open_second():
     if os.path.exists(path + '.go'):
         Gtk.Window().show_all()
@@ -56,6 +64,8 @@ if sys.argv[2:] == ['chat']:
     field.connect('key-press-event', lambda _, key: key.keyval == Gdk.KEY_Return and field.get_buffer().set_text('sent'))
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
+if sys.argv[2:] == ['writer']:
+    field.connect('paste-clipboard', paste_as_writer)
 if sys.argv[2:] in (['deaf'], ['emacs']):
     field.connect('paste-clipboard', lambda *_: field.stop_emission_by_name('paste-clipboard'))
 field.get_buffer().connect('changed', changed)
