@@ -120,7 +120,9 @@ base::Result<std::vector<Segments>> Listener::hear(std::span<const Window> windo
     std::vector<Segments> words;
     for (size_t i = 0; i < windows.size(); ++i) {
         auto& [text, shares, unproven] = (*heard)[i];
-        if (text.circles > 0 && windows[i].samples.size() > kShortest)
+        if ((text.circles > 0 ||
+             (!unproven && passes_over(sentences_of(text, special_, windows[i]), tokens_))) &&
+            windows[i].samples.size() > kShortest)
             for (Window& half : windows[i].halves()) shares.push_back({std::move(half), text.language});
         auto found =
             shares.empty() ? words_in((*heard)[i], windows[i], stopper) : hear_shares(shares, stopper);

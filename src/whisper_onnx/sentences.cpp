@@ -57,6 +57,10 @@ void add_words(Segments& segments, std::string_view text, float start, float end
                             start + (end - start) * until[i + 1] / until.back()});
 }
 
+float letters_in(std::span<const int64_t> text, const Tokens& tokens) {
+    return static_cast<float>(base::to_utf32(tokens.text(text)).size());
+}
+
 // How many tokens there are up to the end of each clause but the last.
 std::vector<size_t> clause_ends(std::span<const int64_t> sentence, const Tokens& tokens) {
     std::vector<size_t> ends;
@@ -71,9 +75,7 @@ std::vector<size_t> clause_ends(std::span<const int64_t> sentence, const Tokens&
 // When these clauses end.
 std::vector<float> times_of(std::span<const size_t> clauses, const Sentence& sentence, const Tokens& tokens,
                             const Window& window) {
-    auto letters = [&](size_t count) {
-        return static_cast<float>(base::to_utf32(tokens.text(sentence.tokens.first(count))).size());
-    };
+    auto letters = [&](size_t count) { return letters_in(sentence.tokens.first(count), tokens); };
     const float length = sentence.end - sentence.start;
     std::vector<float> guessed = {sentence.start, sentence.end}, times;
     for (size_t count : clauses)
@@ -113,6 +115,14 @@ std::vector<Sentence> sentences_of(const Text& text, const Special& special, con
         at = end;
     }
     return sentences;
+}
+
+bool passes_over(std::span<const Sentence> sentences, const Tokens& tokens) {
+    constexpr float kLong = 10, kSlowest = 3;  // seconds, letters a second
+    return std::ranges::any_of(sentences, [&](const Sentence& sentence) {
+        const float length = sentence.end - sentence.start;
+        return length > kLong && letters_in(sentence.tokens, tokens) < kSlowest * length;
+    });
 }
 
 Segments words_of(const Sentence& sentence, const Tokens& tokens, const Window& window) {

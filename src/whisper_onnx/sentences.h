@@ -15,6 +15,9 @@ struct Sentence {
 // The sentences that stand between the times of a text, moved to the pauses close to them.
 std::vector<Sentence> sentences_of(const Text& text, const Special& special, const asr::Window& window);
 
+// Whether one lasts so much longer than anyone takes to say it that the model has passed over others.
+bool passes_over(std::span<const Sentence> sentences, const Tokens& tokens);
+
 // The times of its clauses follow from their letters and from the pauses, those of the words from their
 // letters.
 asr::Segments words_of(const Sentence& sentence, const Tokens& tokens, const asr::Window& window);

@@ -126,6 +126,18 @@ TEST(Sentences, LieOnTheirSideOfAPauseAlthoughTheModelRoundsItsTimes) {
     EXPECT_FLOAT_EQ(answer.at(2), 4.8f);
 }
 
+TEST_F(Engines, WhisperTellsThatItPassedOverSentences) {
+    const auto tokens = whisper_onnx::Tokens::read(data / "models/whisper-onnx/onnx-community_whisper-base");
+    ASSERT_TRUE(tokens) << tokens.error().text;
+    const std::vector<int64_t> few(3, 1), many(12, 1);  // "привет"
+    auto lasts = [&](std::span<const int64_t> words, float seconds) {
+        return std::vector<whisper_onnx::Sentence>{{words, 1, 1 + seconds, 1}};
+    };
+    EXPECT_TRUE(whisper_onnx::passes_over(lasts(few, 20), *tokens));
+    EXPECT_FALSE(whisper_onnx::passes_over(lasts(many, 20), *tokens));
+    EXPECT_FALSE(whisper_onnx::passes_over(lasts(few, 8), *tokens)) << "somebody thinks aloud";
+}
+
 TEST_F(Engines, AShortPhraseIsTakenForTheLanguageOfThoseBefore) {
     auto engine = asr_load::load_engine(kWhisper, "auto", false);
     ASSERT_TRUE(engine) << engine.error().text;
