@@ -461,7 +461,9 @@ test('files that are not what they seem', async (t) => {
     ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
     await app.process(file);
-    assert.match(lastWords(file).message, /оборван.* из 0:15$/);
+    const { message, warning } = lastWords(file);
+    assert.match(message, /оборван.* из 0:15$/);
+    assert.ok(warning);
   }
 
   const whole = readFileSync(a), copy = join(media, 'copy.wav');
