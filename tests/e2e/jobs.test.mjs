@@ -235,7 +235,7 @@ test('a folder that is taken away in the middle costs no transcript', async (t) 
   await app.event('job:saved');
   renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
   assertLines((await app.event('job:done')).payload.utterances, A_LINES);
-  await app.event('job:log', ({ message }) => /^Сжатие не удалось: .*исходный файл не найден/.test(message));
+  await app.event('job:log', ({ message, warning }) => warning && /^Сжатие не удалось: .*исходный файл не найден/.test(message));
   assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 });
 
