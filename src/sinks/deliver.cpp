@@ -23,7 +23,7 @@ base::Result<int> post_json(const std::string& url, const Json& body, const base
         using enum base::HttpProblem;
         const auto problem = response.error().problem;
         // A scenario may work for minutes before it answers: who sends the text again has it there twice.
-        const bool may_be_there = problem == stalled || problem == timeout || problem == partial;
+        const bool may_be_there = problem == stalled || problem == partial;
         return base::fail("{}{}", response.error().text, may_be_there ? ", но запрос мог дойти" : "");
     }
     if (response->status < 200 || response->status > 299)

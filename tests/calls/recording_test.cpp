@@ -530,12 +530,31 @@ TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
 }
 
 TEST_F(Films, TheEditorTakesTheKeyboardFromNobodyWhoWritesSinceTheStop) {
+    const auto write_a_while = [this] {
+        written_at = calls.services.now() + 1ms;
+        clock.advance(1s);
+    };
+    recogniser_free = {};
     start({"Экран"}, false, filmed_window());
     hear(4, 0.2f);
-    written_at = calls.services.now() + std::chrono::milliseconds(1);
+    calls.stop();
+    write_a_while();
+    recogniser_free.set();
     finish();
     EXPECT_EQ(calls.take_editor_request(), std::nullopt);
     EXPECT_FALSE(sent("call:saved").at(0).contains("in_editor")) << "the badge has to offer the video";
+
+    // Also while the one that a crash has interrupted is made.
+    const std::string file = home / "a.wav", video = home / "a.mp4";
+    write(video, "video");
+    ASSERT_TRUE(record_files::upsert_history_entry({{"key", file}, {"file", file}, {"video_pending", true}}));
+    calls.hooks.recover_pending_video = [&](const Json&) {
+        write_a_while();
+        return Json{{"video", video}};
+    };
+    calls.assemble_waiting_videos();
+    EXPECT_EQ(record(file)["video"], video);
+    EXPECT_EQ(calls.take_editor_request(), std::nullopt);
 }
 
 TEST_F(Films, AVideoWhoseStickWasPulledOutIsAssembledWhenThatIsBack) {

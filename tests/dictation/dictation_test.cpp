@@ -1,6 +1,7 @@
 #include "dictation/dictation.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <numbers>
@@ -338,12 +339,16 @@ TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
 
 TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {
     set("dictation.live_insert", true);
-    ASSERT_TRUE(dictation.start_in_app());
-    hear(0.75, kWords.at("три"));
-    ASSERT_TRUE(eventually([&] { return states().back()["interim"] == "Три"; }));
-    dictation.stop();
-    EXPECT_EQ(finish()["text"], "Три");
-    EXPECT_EQ(states().back()["for_page"], true);
+    for (bool is_known : {true, false}) {  // not every desktop tells who is in front
+        target = is_known ? base::Result<inject::Target>(inject::Target{.pid = getpid()}) : base::fail("");
+        ASSERT_TRUE(dictation.start_in_app());
+        hear(0.75, kWords.at("три"));
+        ASSERT_TRUE(eventually([&] { return states().back()["interim"] == "Три"; }));
+        dictation.on_hotkey(true);
+        dictation.stop();
+        EXPECT_EQ(finish()["text"], "Три");
+        EXPECT_EQ(states().back()["for_page"], true);
+    }
     EXPECT_TRUE(inserted.empty() && copied.empty() && records().empty());
 }
 

@@ -235,7 +235,7 @@ test('a folder that is taken away in the middle costs no transcript', async (t) 
   await app.event('job:saved');
   renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
   assertLines((await app.event('job:done')).payload.utterances, A_LINES);
-  await app.event('job:log', ({ message }) => /^Сжатие не удалось: .*исходный файл не найден/.test(message));
+  await app.event('job:log', ({ message, warning }) => warning && /^Сжатие не удалось: .*исходный файл не найден/.test(message));
   assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 });
 
@@ -461,7 +461,9 @@ test('files that are not what they seem', async (t) => {
     ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
     await app.process(file);
-    assert.match(lastWords(file).message, /оборван.* из 0:15$/);
+    const { message, warning } = lastWords(file);
+    assert.match(message, /оборван.* из 0:15$/);
+    assert.ok(warning);
   }
 
   const whole = readFileSync(a), copy = join(media, 'copy.wav');

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
@@ -52,6 +52,7 @@ test('without the speaker models the text comes all the same, and the speakers a
   assert.deepEqual([done.utterances.length > 0, done.speakers ?? 0], [true, 0]);
   const { payload } = await app.event('job:log');
   assert.match(payload.message, /^Спикеры не разделены — .*нет такой модели/);
+  assert.ok(payload.warning);
 
   Object.assign(hosted, speakers.files);
   app.events.length = 0;
@@ -106,6 +107,7 @@ test('a call with one voice has nobody to tell apart, and keeps its text', async
   assert.equal((await app.record(file)).utterances[0].text, 'старое');
   await app.call('cancel_job', { file });  // it would be tried once more
   await app.call('regenerate', { file, replace: true });
+  await app.event('job:log', ({ message, warning }) => warning && message.includes('только один голос'));
   assert.notEqual((await app.event('job:done')).payload.utterances[0].text, 'старое', 'a new text was asked for');
 });
 
@@ -113,12 +115,16 @@ test('an old record keeps its speakers while the models that tell them apart are
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
   const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
+  const model = 'models/diarization/segmentation-3.0.onnx';
+  app.write(model, 'broken');
+  await app.process(app.media('new.wav', 'B.wav'));
+  await app.event('job:log', ({ message, warning }) => warning && message.startsWith('Голоса не разделены'));
   const vault = join(app.home, 'vault');
   mkdirSync(vault);
   await app.call('set_config_value', { key: 'integrations.obsidian', value: { enabled: true, folder: vault } });
   const file = app.media('B.wav');
   writeOld(app, file);
-  writeFileSync(app.path('models/diarization/segmentation-3.0.onnx'), 'broken');
+  app.write(model, 'broken');
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
   assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
   await app.call('cancel_job', { file });

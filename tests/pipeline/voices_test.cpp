@@ -334,7 +334,7 @@ TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnotherModelOrLanguage) {
         const std::string file = record(fmt::format("{}.wav", ++number), {"Спикер 1"}, {},
                                         {{"model", c.model},
                                          {"lang", c.language},
-                                         {"corrected", true},
+                                         {"num_speakers", 1},  // once corrected, by a first version
                                          {"utterances", std::move(lines)}});
         std::filesystem::copy(kSpeech, file, std::filesystem::copy_options::overwrite_existing);
         ASSERT_TRUE(*regenerate(state, file, true, c.action));

@@ -84,12 +84,13 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     ASSERT_TRUE(base::write_atomic(folder / "notes", "#!/bin/sh\n", 0700));
     install("prompter", "Access", shared / "prompter", "NoDisplay=true\n");
     install("notes-import", "Import", folder / "notes", "NoDisplay=true\n");
-    install("notes", "Notes", folder / "notes --all");
+    install("notes", "Notes", folder / "notes --all", "StartupWMClass=suite\n");
     EXPECT_EQ(program_of_file(shared / "notes-server").value_or(Program{}).name, "Notes");
 
     // A suite's one process shows the windows of all its programs.
     install("letters", "Letters", folder / "notes --letters and more", "StartupWMClass=suite-letters\n");
-    EXPECT_EQ(program_of_file(shared / "notes-server", "suite-letters")->name, "Letters");
+    auto suite = base::Process::start({.program = shared / "notes-server", .arguments = {"3000"}});
+    EXPECT_EQ(program_of(suite->id(), "suite-letters").value_or(Program{}).name, "Letters");
 
     install("letter", "Letter", "/bin/sh -c true");
     EXPECT_FALSE(program_of_file("/bin/sh"));

@@ -123,12 +123,17 @@ TEST(ReaderKeys, WhatIsTypedIsNoCommandOfTheReader) {
     ASSERT_TRUE(DesktopSession::wait([&] { return gtk_window_is_active(GTK_WINDOW(window)); }));
 
     Reader reader;
-    DesktopSession::act("key h H Return KP_Add ctrl+h keydown Insert key h keyup Insert key h");
+    std::string keys = "key h H Return KP_Add ctrl+h alt+h super+h";
+    for (std::string own : {"Insert", "KP_Insert", "Caps_Lock"})
+        keys += fmt::format(" keydown {} key h keyup {}", own, own);
+    DesktopSession::act(keys + " key Caps_Lock h");
     std::string commands;
-    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 20; })) << reader.asked.size();
+    ASSERT_TRUE(DesktopSession::wait([&] { return reader.asked.size() == 38; })) << reader.asked.size();
     for (const auto& [call, key, time] : reader.asked)
         if (time) commands += key + " ";
-    EXPECT_EQ(commands, "Shift_L Shift_L Return Return + + Control_L h Control_L Insert h h Insert ");
+    EXPECT_EQ(commands,
+              "Shift_L Shift_L Return Return + + Control_L h Control_L Alt_L h Alt_L Super_L h Super_L "
+              "Insert h h Insert KP_Insert h h KP_Insert Caps_Lock H H Caps_Lock Caps_Lock Caps_Lock ");
     for (const auto& question : reader.asked) question.answer(false);
     reader.leave();
     gtk_widget_destroy(window);

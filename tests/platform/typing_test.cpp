@@ -110,6 +110,18 @@ TEST(Typing, TellsWhetherTheUserHasGoneOnInAnotherProgram) {
     DesktopSession::act("key a");
     EXPECT_TRUE(DesktopSession::wait([&] { return works_elsewhere_since(then); }));
     EXPECT_FALSE(works_elsewhere_since(std::chrono::steady_clock::now()));
+
+    GtkWidget* ours = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_widget_show(ours);
+    gtk_window_present(GTK_WINDOW(ours));
+    ASSERT_TRUE(DesktopSession::wait([&] { return gtk_window_is_active(GTK_WINDOW(ours)); }));
+    bool is_typed = false;
+    g_signal_connect_swapped(ours, "key-press-event", G_CALLBACK(+[](bool* seen) { return *seen = true; }),
+                             &is_typed);
+    DesktopSession::act("key a");
+    ASSERT_TRUE(DesktopSession::wait([&] { return is_typed; }));
+    EXPECT_FALSE(works_elsewhere_since(then));
+    gtk_widget_destroy(ours);
 }
 
 TEST(Typing, ReachesAnEntryInEveryKeyboardState) {

@@ -168,6 +168,8 @@ TEST_F(DeliveriesTest, OneFailureDoesNotStopTheNextDelivery) {
     server.once("/hook?key=hidden", "");
     EXPECT_THAT(deliver(settings),
                 ElementsAre("Вебхук не удалось: соединение оборвалось, но запрос мог дойти"));
+    integrations["webhook"]["url"] = "http://127.0.0.1:1/";
+    EXPECT_THAT(deliver(settings), ElementsAre("Вебхук не удалось: сервер не отвечает"));
     integrations["webhook"]["url"] = " ";
     EXPECT_TRUE(deliver(settings).empty());
 

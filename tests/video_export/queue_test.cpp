@@ -155,10 +155,12 @@ TEST_F(QueueTest, AccountsThatShareAFolderLeaveEachOthersExportsAlone) {
 TEST_F(QueueTest, AnExportHasTheGroupOfItsSharedFolder) {
     constexpr gid_t kShared = 1;
     if (::chown(out.c_str(), ::getuid(), kShared) != 0) GTEST_SKIP() << "this account is in no such group";
-    ASSERT_EQ(::chmod(out.c_str(), 02775), 0);
-    struct stat clip {};
-    ASSERT_EQ(::stat(exported(job()).c_str(), &clip), 0);
-    EXPECT_EQ(clip.st_gid, kShared);
+    for (auto [mode, group] : {std::pair(0775, ::getgid()), std::pair(02775, kShared)}) {
+        ASSERT_EQ(::chmod(out.c_str(), static_cast<mode_t>(mode)), 0);
+        struct stat clip {};
+        ASSERT_EQ(::stat(exported(job()).c_str(), &clip), 0);
+        EXPECT_EQ(clip.st_gid, group);
+    }
 }
 
 TEST_F(QueueTest, PictureEndsWithTheSoundThatFails) {

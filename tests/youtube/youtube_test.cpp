@@ -186,7 +186,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
 // The newest of a podcast is another one tomorrow.
 TEST_F(LinksTest, ARecordGetsItsOwnSoundAgain) {
     const auto say = [this](const std::string& title, const std::string& page) {
-        downloader("echo 'KV-MEDIA 1 2 NA generic \"" + title + "\"'; echo 'KV-PAGE 1 " + page +
+        downloader("echo 'KV-MEDIA 1 2 NA generic \"" + title + "\"'; echo 'KV-PAGE " + page +
                    "'; cp $sound $folder/a.wav; echo $folder/a.wav");
     };
     const auto link_after = [this](const std::string& link) {
@@ -195,10 +195,12 @@ TEST_F(LinksTest, ARecordGetsItsOwnSoundAgain) {
         wait_until_idle(link);
         return youtube::origin_of(queued.back())->link;
     };
-    say("Первый", "https://example.org/1.wav#__youtubedl_smuggle=%7B%7D");
+    say("Первый", "1 https://example.org/1.wav#__youtubedl_smuggle=%7B%7D");
     EXPECT_EQ(link_after(kLink), "https://example.org/1.wav");
-    say("Первый", "file:///etc/passwd");
-    EXPECT_EQ(link_after(kLink), kLink);
+    for (const char* page : {"1 file:///etc/passwd", "NA https://example.org/the-link-itself"}) {
+        say("Первый", page);
+        EXPECT_EQ(link_after(kLink), kLink);
+    }
 
     const std::string file = queued.back();
     jobs.forget(file);
@@ -208,7 +210,7 @@ TEST_F(LinksTest, ARecordGetsItsOwnSoundAgain) {
     EXPECT_EQ(youtube::origin_of(file)->title, "Первый");
     wait_until_idle(file);
     jobs.forget(file);
-    say("Второй", kLink);
+    say("Второй", std::string("1 ") + kLink);
     ASSERT_TRUE(jobs.fetch_sound(file, kLink));
     EXPECT_THAT(wait_for_end(), HasSubstr("по этой ссылке теперь другая запись"));
     EXPECT_FALSE(std::filesystem::exists(file));
