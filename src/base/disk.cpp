@@ -1,12 +1,14 @@
 #include "base/disk.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "base/files.h"
+#include "base/numbers.h"
 
 namespace base {
 
@@ -36,6 +38,16 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
          entry.increment(failure))
         entries.push_back(entry->path());
     return entries;
+}
+
+void remove_leavings(const fs::path& folder, std::string_view start) {
+    for (const fs::path& entry : entries_of(folder)) {
+        const std::string name = entry.filename();
+        if (!name.starts_with(start)) continue;
+        const std::string rest = name.substr(start.size());
+        const auto pid = parse_int<int>(rest.substr(0, rest.find('-')));
+        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) remove_with_contents(entry);
+    }
 }
 
 std::chrono::nanoseconds age_of(const fs::path& path) {

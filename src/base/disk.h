@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -18,6 +19,9 @@ void remove_with_contents(const std::filesystem::path& path);  // as quietly; of
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folder);  // none when unreadable
+// What killed programs have left in a folder under names that begin so and go on with the program's id; this
+// one's may have been theirs.
+void remove_leavings(const std::filesystem::path& folder, std::string_view start);
 
 // Since the last change; 0 for a time in the future, the longest of all for what isn't there.
 std::chrono::nanoseconds age_of(const std::filesystem::path& path);

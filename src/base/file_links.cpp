@@ -1,13 +1,9 @@
 #include "base/file_links.h"
 
-#include <signal.h>
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/disk.h"
 #include "base/files.h"
-#include "base/numbers.h"
 #include "base/text.h"
 
 namespace base {
@@ -15,15 +11,6 @@ namespace base {
 namespace {
 
 constexpr std::string_view kScheme = "file:";
-
-// What killed programs have left; this one's id may have been theirs.
-void remove_earlier_links(const fs::path& folder) {
-    for (const fs::path& link : entries_of(folder)) {
-        const std::string name = link.filename();
-        auto pid = parse_int<int>(name.substr(0, name.find('-')));
-        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) remove_quietly(link);
-    }
-}
 
 // A program may go by it. What is long, or holds other letters, is a part of the name.
 std::string usual_extension(const fs::path& file) {
@@ -45,8 +32,7 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
         if (!argument.starts_with(kScheme) || !argument.substr(kScheme.size()).starts_with('/')) continue;
         auto parent = user_temp_dir();
         if (!parent || !make_private_folder(*parent / "files")) return;
-        static const bool cleared = (remove_earlier_links(*parent / "files"), true);
-        (void)cleared;
+        [[maybe_unused]] static const bool cleared = (remove_leavings(*parent / "files", ""), true);
         const fs::path file = argument.substr(kScheme.size());
         const fs::path link = *parent / "files" / unique_temp_name(usual_extension(file));
         std::error_code error;

@@ -1,6 +1,6 @@
 // The way of a user's files in the real window, with models that understand a speech synthesiser.
 import assert from 'node:assert/strict';
-import { cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -25,6 +25,10 @@ test('two conversations: read, corrected, a voice named and known again after a 
   cpSync(join(SPEECH, 'samples/5-dialogue-two.wav'), second);
   const env = { KORVEL_RESOURCES: join(SPEECH, 'resources') };
   const settings = { onboarding: { completed: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' }, sounds: { enabled: false } };
+
+  const temporary = join(tmpdir(), `korvel-${process.getuid()}`);
+  const leavings = ['links-999999999', 'files/999999999-0'].map((name) => join(temporary, name));  // a killed program's
+  for (const path of leavings) mkdirSync(path, { recursive: true, mode: 0o700 });
 
   let app = await Korvel.start(t, { home, settings, env });
   const record = async (file) => (await app.call('history_list')).find(({ key }) => key === file);
@@ -92,8 +96,8 @@ test('two conversations: read, corrected, a voice named and known again after a 
   // The name of a file may tell who spoke about what.
   assert.match(app.read('speakers.json'), /Анна/);
   assert.doesNotMatch(app.read('speakers.json'), /Планёрка/);
-  const links = join(tmpdir(), `korvel-${process.getuid()}`, `links-${app.child.pid}`);
+  const links = join(temporary, `links-${app.child.pid}`);
   assert.notEqual(readdirSync(links).length, 0);
   await app.stop();
-  assert.equal(existsSync(links), false);
+  for (const path of [links, ...leavings]) assert.equal(existsSync(path), false, path);
 });

@@ -1,13 +1,11 @@
 #include "platform/linux/media_links.h"
 
-#include <signal.h>
 #include <unistd.h>
 
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
 
 namespace platform::native {
@@ -17,16 +15,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view kFolderStart = "links-";  // and the pid
-
-// A restart keeps the pid, but not what was allowed.
-void remove_earlier_folders(const fs::path& parent) {
-    for (const fs::path& entry : base::entries_of(parent)) {
-        std::string name = entry.filename();
-        if (!name.starts_with(kFolderStart)) continue;
-        auto pid = base::parse_int<int>(name.substr(kFolderStart.size()));
-        if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) base::remove_with_contents(entry);
-    }
-}
 
 // FNV-1a.
 std::string link_name(std::string_view path) {
@@ -41,7 +29,7 @@ const fs::path& media_links_folder() {
     static const auto* folder = new fs::path([] {
         auto parent = base::user_temp_dir();
         if (!parent) return fs::path();
-        remove_earlier_folders(*parent);
+        base::remove_leavings(*parent, kFolderStart);  // those files may no longer be played
         fs::path made = *parent / fmt::format("{}{}", kFolderStart, ::getpid());
         return base::make_private_folder(made) ? made : fs::path();
     }());
