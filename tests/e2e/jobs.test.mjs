@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { closeSync, constants, cpSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
+import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
   statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -158,12 +158,17 @@ test('what was dropped goes on at the next start, whether the program was killed
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
   const copying = await open(first, 'r+');  // the queue waits for the end of that
   await app.call('enqueue_paths', { paths: [first, second, unwanted] });
+  const heard = () => existsSync(app.path('heard.json'));  // words that only an unfinished job needs
+  app.write('heard.json', '{}');
   await app.call('cancel_job', { file: unwanted });
+  assert.ok(!heard());
   for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
+  app.write('heard.json', '{}');
   await copying.close();
   for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
   assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
   await until(() => app.read('queue.json') === '[]', 'an empty list');
+  assert.ok(!heard());
 
   // One that the program may die of isn't tried at every start.
   const deadly = await open(second, 'r+');
