@@ -255,7 +255,12 @@ export class RecordText extends Component {
 
   onLeave(e) {
     const found = this.target(e);
-    if (found?.isWords) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
+    if (!found?.isWords) return;
+    this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
+    // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
+    const selection = window.getSelection();
+    const isForGood = document.activeElement !== found.control;  // the window keeps its place
+    if (isForGood && found.control.contains(selection.anchorNode)) selection.removeAllRanges();
   }
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
