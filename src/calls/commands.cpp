@@ -155,8 +155,8 @@ base::Result<Json> remove_call_app(Calls& calls, const std::vector<std::string>&
 }
 
 base::Result<> start_named(Calls& calls, const std::optional<std::string>& name) {
-    CallApp app = calls.detected().value_or(CallApp{});
-    if (name && !base::is_blank(*name)) app.name = *name;
+    CallApp app = calls.current();
+    if (app.id.empty() && name && !base::is_blank(*name)) app.name = *name;
     return calls.start(app);
 }
 
