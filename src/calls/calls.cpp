@@ -353,15 +353,15 @@ std::optional<CallApp> Calls::detected() const {
     return detected_;
 }
 
-void Calls::set_detected(std::optional<CallApp> app, std::optional<CallApp> begun) {
+void Calls::set_detected(std::optional<CallApp> app, CallApp current) {
     std::lock_guard lock(mutex_);
     detected_ = std::move(app);
-    begun_ = std::move(begun);
+    current_ = std::move(current);
 }
 
 CallApp Calls::current() const {
     std::lock_guard lock(mutex_);
-    return begun_ ? *begun_ : detected_.value_or(CallApp{});
+    return current_;
 }
 
 std::optional<std::string> Calls::take_declined() {

@@ -228,7 +228,7 @@ void Detector::ask(ProgramCall& call) {
     stop_ended();
     withdraw_other_offers(call);
     call.asked = true;
-    calls_.set_detected(call.app);
+    calls_.set_detected(call.app, call.app);
     calls_.offer(call.app);
 }
 
@@ -248,11 +248,11 @@ void Detector::publish() {
         if (!call.is_noticed() || !call.selected || call.replaced) continue;
         if (!shown || call.is_offered() || (!shown->is_offered() && &call != recorded_)) shown = &call;
     }
-    auto begun = std::ranges::find_if(
-        seen_, [](const ProgramCall& call) { return call.may_become_one() && !call.let_go(); });
-    const bool is_next = begun != seen_.end() && (!shown || shown->let_go());
-    calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt,
-                        is_next ? std::optional(begun->app) : std::nullopt);
+    const ProgramCall* current = shown && !shown->is_silent_after_hanging_up() ? shown : nullptr;
+    if (!shown || shown->let_go())
+        for (const ProgramCall& call : seen_)
+            if (call.may_become_one() && !call.let_go()) current = &call;
+    calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt, current ? current->app : CallApp{});
 }
 
 }  // namespace calls

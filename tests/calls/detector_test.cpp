@@ -200,6 +200,7 @@ const Story kStories[] = {
      {{26, accept}},
      {"com.tinyspeck.slackmacgap 26-50"},
      1},
+    {"WhatIsRecordedAfterACallIsNoneOfIt", {{kTeams, 0, 20}}, {{24, accept}, {38, stop}}, {" 24-38"}, 1},
     {"ButNotWhenHeHadBegunBefore", {{kTeams, 6, 20}}, {{3, accept}, {30, stop}}, {" 3-30"}},
     {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 0-10"}},
     {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}, 1},
