@@ -7,6 +7,7 @@
 #include "pipeline/pipeline.h"
 #include "platform/desktop.h"
 #include "platform/media.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace commands {
@@ -18,6 +19,8 @@ base::Result<> allow_asset(const std::string& path) {
     if (!shell::is_supported_media(path) || !base::is_regular_file(path) ||
         !shell::is_supported_media(std::filesystem::canonical(path, gone)))  // a link may lead anywhere
         return base::fail("видеофайл не найден — возможно, он был перемещён или удалён");
+    if (auto record = record_files::load_transcript(path); record && pipeline::is_source_gone(*record))
+        return base::fail_text(pipeline::kSourceGone);
     platform::allow_file(path);
     return {};
 }
