@@ -160,10 +160,10 @@ bool is_another_recording(const base::Json& record, const fs::path& file) {
     return !base::json_string(record, "source_digest").empty() && !known_beginning(record, file);
 }
 
-bool is_source_gone(const base::Json& record) {
+bool is_source_replaced(const base::Json& record) {
     const fs::path file = base::json_string(record, "file");
-    return !base::is_regular_file(file) || (is_another_recording(record, file) &&
-                                            has_other_length(record, ffmpeg::find_sound_tracks(file, {})));
+    return base::is_regular_file(file) && is_another_recording(record, file) &&
+           has_other_length(record, ffmpeg::find_sound_tracks(file, {}));
 }
 
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {

@@ -103,9 +103,11 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
                 speaker && *speaker < heard.size())
                 heard[*speaker].push_back(&phrase.xv);
     } else {
-        if (is_source_gone(record)) return base::fail_text(why_source_is_gone(file));
+        if (is_source_replaced(record)) return base::fail("под именем исходного файла теперь другой");
         auto samples = ffmpeg::decode_f32_16k(file, {});
-        if (!samples) return base::pass(samples);
+        if (!samples)
+            return base::fail("{}",
+                              base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));
         const Excerpts excerpts = excerpts_of(lines, heard.size(), *samples);
         found = find_voices_beside_jobs(state.models, excerpts.samples);
         if (!found) return base::pass(found);

@@ -37,10 +37,10 @@ test('a voice named after a restart is learnt from the recording, whose text sta
 
   const next = await start(t, { home: app.home });
   cpSync(b, a);  // a recorder uses names again
-  await assert.rejects(next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' }), /исходный файл не найден/);
-  await assert.rejects(next.call('allow_asset', { path: a }), /исходный файл не найден/, 'it would play under the old text');
+  await assert.rejects(next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' }), /под именем исходного файла теперь другой/);
+  assert.equal(await next.call('allow_asset', { path: a }), true, 'the player tells it');
   cpSync(join(sounds, 'A.wav'), a);
-  await next.call('allow_asset', { path: a });
+  assert.equal(await next.call('allow_asset', { path: a }), false);
   await next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' });
   assert.deepEqual((await next.record(a)).utterances, utterances);
   await next.process(b);
