@@ -51,6 +51,23 @@ test('files added together stay unfolded while one is taken out', () => withPage
   assert.equal(await page.getByRole('button', { name: '3 файла', expanded: true }).count(), 1);
 }));
 
+const DAY = 86400;
+const ON_DAYS = [['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
+  { ...RECORD, key: `/m/${name}`, file: `/m/${name}`, batch_id: batch, created_at: CREATED - day * DAY, updated_at: CREATED - day * DAY }));
+
+test('who deletes by keys stays near, though the record\'s day or group goes with it', () => withPage({
+  history_page: { items: ON_DAYS, total: ON_DAYS.length, nextCursor: null },
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  const button = (name) => page.getByRole('button', { name, exact: true });
+  await button('3 файла').press('Enter');
+  for (const [gone, next] of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) {
+    await button(`Удалить: ${gone}`).press('Enter');
+    await button('Удалить').press('Enter');
+    await page.waitForFunction((name) => document.activeElement.matches('.hrow .nm') && document.activeElement.textContent === name, next);
+  }
+}));
+
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {
