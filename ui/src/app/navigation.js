@@ -68,7 +68,8 @@ export const navigation = {
     if (!this.screenRef.current?.contains(target)) return;
     // The panel lists the blocks of the editor's lanes, too.
     this._focusedPanel = target.closest('.side, .spanel') || (target.closest('.tl-block') && document.querySelector('.side'));
-    const row = target.closest(ROWS);
+    // The button that loads more records goes while it does, and they follow the last one.
+    const row = target.closest(ROWS) || [...target.closest('.more')?.parentElement.querySelectorAll(ROWS) || []].at(-1);
     this._renamedTo = null;
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
     const list = row?.closest('.rows');
