@@ -157,6 +157,24 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
+test('who deletes a record is told what stays', () => withPage({}, async (page) => {
+  for (const [row, said] of [
+    [{}, / удалится\. Исходник и сжатое видео останутся на месте\.$/],
+    [{ savedMd: '/m/a.md' }, / на месте\. Копия расшифровки в вашей папке останется\.$/],
+    [{ savedMd: null, link: 'https://example.org/talk' }, / удалится\.$/],  // its sound goes, too
+  ]) {
+    const text = await page.evaluate(async (patch) => {
+      app.updateJob(app.state.jobs[0].id, patch);
+      await app.stateApplied();
+      app.deleteHistoryJob(app.state.jobs[0].id)();
+      await app.stateApplied();
+      return app.state.confirm.text;
+    }, row);
+    assert.match(text, said);
+    await page.getByRole('dialog').getByRole('button', { name: 'Отмена' }).click();
+  }
+}));
+
 test('a job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
