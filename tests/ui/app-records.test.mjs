@@ -175,6 +175,20 @@ test('who deletes a record is told what stays', () => withPage({}, async (page) 
   }
 }));
 
+test('who switches a service on is told that it gets what is under way, too', () => withPage({}, async (page) => {
+  const told = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return app.state.toasts.map(({ text }) => text);
+  });
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' }));
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => app.toggleNotion());
+  assert.deepEqual(await told(), ['То, что сейчас записывается или расшифровывается, тоже уйдёт в Notion']);
+}));
+
 test('a job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
