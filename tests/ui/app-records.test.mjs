@@ -157,6 +157,38 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
+test('who deletes a record is told what stays', () => withPage({}, async (page) => {
+  for (const [row, said] of [
+    [{}, / удалится\. Исходник и сжатое видео останутся на месте\.$/],
+    [{ savedMd: '/m/a.md' }, / на месте\. Копия расшифровки в вашей папке останется\.$/],
+    [{ savedMd: null, link: 'https://example.org/talk' }, / удалится\.$/],  // its sound goes, too
+  ]) {
+    const text = await page.evaluate(async (patch) => {
+      app.updateJob(app.state.jobs[0].id, patch);
+      await app.stateApplied();
+      app.deleteHistoryJob(app.state.jobs[0].id)();
+      await app.stateApplied();
+      return app.state.confirm.text;
+    }, row);
+    assert.match(text, said);
+    await page.getByRole('dialog').getByRole('button', { name: 'Отмена' }).click();
+  }
+}));
+
+test('who switches a service on is told that it gets what is under way, too', () => withPage({}, async (page) => {
+  const told = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return app.state.toasts.map(({ text }) => text);
+  });
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' }));
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => app.toggleNotion());
+  assert.deepEqual(await told(), ['То, что сейчас записывается или расшифровывается, тоже уйдёт в Notion']);
+}));
+
 test('a job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
