@@ -138,9 +138,8 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
         if (pasted) wait_until_nobody_asks();
         platform::restore_selection(std::move(selected));
     }
-    if (!give_back) return pasted;
     if (pasted) wait_until_nobody_asks();
-    give_back();
+    if (give_back) give_back();
     return pasted;
 }
 
@@ -200,7 +199,8 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const bool is_known = window && window->takes_keys && windows[window->id].pid == window->pid;
     const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
-    // programs tell what stands there.
+    // programs tell what stands there, once they are through with the last keys.
+    platform::wake_front_program();
     const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
     const platform::TextAround around = told.value_or(platform::TextAround());
     const bool is_sure = texts.count > 0 && !(texts.is_guess && told);

@@ -228,6 +228,13 @@ TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     field.expect("\nНовая строка.\nЕщё одна.");
 }
 
+TEST(InjectDictation, OneThatIsStillBeingTypedIsWaitedFor) {
+    Field field("slow");
+    auto owner = copy("прежнее", "image/png");  // or it would be pasted
+    for (const char* text : {"Раз.", "Два", ", три."}) field.dictate(text);
+    field.expect("Раз. Два, три.");
+}
+
 TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
     Field letter("gtk"), notes("gtk");
