@@ -315,11 +315,15 @@ test('another recording under the same path gets a record of its own; the earlie
   assert.match(readFileSync(earlier.app_md, 'utf8'), /ещё раз/);
   assert.match(readFileSync(now.app_md, 'utf8'), /hello world/);
 
+  cpSync(join(sounds, 'other.wav'), file);
+  await app.process(file);
+  assert.deepEqual(readdirSync(notes).sort(), ['REC001 (2).md', 'REC001 (3).md', 'REC001.md']);
+
   // Only the time has changed, so it is the same recording.
   utimesSync(file, new Date(), new Date());
   rmSync(notes, { recursive: true });
   await app.process(file);
-  assert.equal(await app.call('history_total'), 2);
+  assert.equal(await app.call('history_total'), 3);
   await app.event('job:log', ({ message, warning }) => warning && message.startsWith('Obsidian не удалось'));
 });
 

@@ -433,10 +433,10 @@ test('questions wait for each other, and what is typed in an open one stays', ()
 
   const link = page.getByRole('textbox', { name: 'Ссылка' });
   await link.pressSequentially('https://');
-  await held('e.wav');
+  await held('1.wav', '2.wav', '3.wav', '4.wav', '5.wav', '6.wav', '7.wav');
   assert.equal(await question.count(), 0, 'the next key would be the answer');
   await link.blur();
-  await question.getByText('Запись «e.wav»').waitFor();
+  await question.getByText('«4.wav», «5.wav» и ещё 2 вы уже правили').waitFor();
 }));
 
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {
