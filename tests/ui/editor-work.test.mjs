@@ -348,6 +348,7 @@ test('the arrow keys move the selected block, and with Shift its end', async (t)
   assert.deepEqual([after.x < before.x, after.y > before.y], [true, true]);
 
   await page.getByRole('tab', { name: 'Кадр' }).press('Enter');
+  await page.getByText('Сохранено').waitFor();  // nothing else is drawn then, which would help the focus on
   await page.getByRole('button', { name: 'Обрезать' }).press('Enter');
   await page.waitForSelector('.ve-tools button:text-is("Весь кадр"):focus');
 });

@@ -7,7 +7,7 @@ const FREE_AGAIN_MS = 500;
 const LISTS = ['home', 'history'];  // where one waits for a record
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
-const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
+const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], [inert], :disabled'))
   && !document.querySelector('.popup');
 
 /** The lines of lists: records, known voices, speakers of a record; and a number between its buttons, which rest at its ends. */
