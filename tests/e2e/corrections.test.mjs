@@ -176,8 +176,9 @@ test('the draft of a deleted record goes from the files of the web view, too', a
   const { app, file } = await withRecord(t);
   const typed = 'Сервер стоит в подвале';
   const storage = app.path('web/localstorage');
+  const read = (name) => { try { return readFileSync(join(storage, name)); } catch { return ''; } };  // its journal comes and goes
   const isKept = () => existsSync(storage)
-    && readdirSync(storage).some((name) => readFileSync(join(storage, name)).includes(Buffer.from(typed, 'utf16le')));
+    && readdirSync(storage).some((name) => read(name).includes(Buffer.from(typed, 'utf16le')));
   // Again and again: a page that is just starting clears what it can't use.
   const keep = (key) => until(async () => {
     await app.evaluate(`localStorage.setItem('draft:${key}', '${typed}')`);

@@ -38,6 +38,15 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowUp');
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
+  // It is where it was when a dialog gives the focus back.
+  await page.keyboard.press('End');
+  await page.evaluate(() => {
+    const line = document.activeElement;
+    document.querySelector('.play').focus();
+    line.focus();
+  });
+  await page.keyboard.type('!');
+  assert.match((await lastWrite(page)).utterances[4].text, /смена\?!$/);
   // Who comes back to the window is told of the line by the web view.
   await page.keyboard.type('а');
   assert.deepEqual(await page.evaluate(() => {

@@ -4,7 +4,7 @@
 import { lineSecond } from '../../app/reading.js';
 import { clamp } from '../../common.js';
 import { Component, createRef, html } from '../../util.js';
-import { caretOffset, putCaret, putCaretAt, selectWordAtCaret, selectedIn } from './caret.js';
+import { caretOffset, putCaret, putCaretAt, selectRange, selectWordAtCaret, selectedIn } from './caret.js';
 import { Part } from './text-part.js';
 
 const PART = 40;
@@ -174,6 +174,8 @@ export class RecordText extends Component {
   onEnter(e) {
     const found = this.target(e);
     if (found && found.index !== this.stop) this.tabStop(found.index);
+    if (this.caret && found?.control.contains(this.caret.startContainer)) selectRange(this.caret);
+    this.caret = null;
   }
 
   onClick(e) {
@@ -260,7 +262,9 @@ export class RecordText extends Component {
     // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
     const selection = window.getSelection();
     const isForGood = document.activeElement !== found.control;  // the window keeps its place
-    if (isForGood && found.control.contains(selection.anchorNode)) selection.removeAllRanges();
+    if (!isForGood || !found.control.contains(selection.anchorNode)) return;
+    this.caret = selection.getRangeAt(0);
+    selection.removeAllRanges();
   }
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
@@ -277,8 +281,7 @@ export class RecordText extends Component {
   selectAll() {
     const range = document.createRange();
     range.selectNode(this.root.current);
-    window.getSelection().removeAllRanges();
-    window.getSelection().addRange(range);
+    selectRange(range);
   }
 
   /** The selected lines, also those that aren't drawn yet when all are. */
