@@ -12,6 +12,8 @@ namespace record_files {
 
 namespace {
 
+constexpr const char* kMembers[] = {"app_md", "saved_md"};  // of a record, that name its copies
+
 struct Claim {
     std::string source;   // its path, or the path's digest once no record names it
     std::string digests;  // of the texts it may hold; empty in claims of earlier versions
@@ -98,9 +100,15 @@ bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
            is_untouched(copy, *claim);
 }
 
-void hide_source(const Json& record) {
-    for (const char* member : {"app_md", "saved_md"}) {
+void hide_source(const Json& record, const Entries& records) {
+    std::set<std::string> named;
+    for (const Entry& other : *records)
+        if (same_file_path(other.key, base::json_string(record, "key")))
+            if (auto present = read_json_or_none(history_dir() / other.file))
+                for (const char* member : kMembers) named.insert(base::json_string(*present, member));
+    for (const char* member : kMembers) {
         const std::string copy = own_copy(record, member);
+        if (named.contains(copy)) continue;
         std::lock_guard lock(claims_mutex);
         if (auto claim = copy.empty() ? std::nullopt : claim_of(copy))
             write_claim(copy_owner_path(copy), {digest_of(claim->source), claim->digests});

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "record_files/record_files.h"
 
 // What a record keeps in the data folder besides its own file.
 namespace record_files {
@@ -23,9 +24,9 @@ void move_notes(const std::filesystem::path& from, const std::filesystem::path& 
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
 // Those of a file, or of all files in a folder.
 void hand_over_copies(const std::filesystem::path& source, const std::filesystem::path& heir);
-// Copies in the user's folders outlive the record. They stay known, should the file be transcribed again, but
-// what it was called isn't kept.
-void hide_source(const base::Json& record);
+// Copies in the user's folders outlive the record that named them. They stay known, should the file be
+// transcribed again, but unless one of these records names them, too, what it was called isn't kept.
+void hide_source(const base::Json& record, const Entries& records);
 void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
 
 }  // namespace record_files

@@ -142,7 +142,7 @@ extern "C" int poll(pollfd* watched, nfds_t count, int milliseconds) {
 
 TEST(Process, OtherAccountsSeeNoFilesNameInAChildsCommandLine) {
     const fs::path folder = *user_temp_dir() / ("names-" + random_hex(4));
-    const fs::path read = folder / "Иванова.M4a", written = folder / "Иванова, сжато";
+    const fs::path read = folder / "Иванова.M4a", written = folder / "Сжато. Иванова";
     ASSERT_TRUE(write_atomic(read, "слова"));
     const char* script = R"(cat "${1#file:}" > "${2#file:}"; tr '\0' ' ' < /proc/$$/cmdline)";
     auto result =

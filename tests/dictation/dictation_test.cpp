@@ -24,7 +24,7 @@ using Texts = std::vector<std::string>;
 // A word is a square wave of its own loudness. The first is too soft to count as speech.
 const std::map<std::string, float> kWords{{"ну", 0.00002f}, {"раз", 0.1f},     {"два", 0.2f},
                                           {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f},
-                                          {"вот.", 0.6f},   {"абзац", 0.7f}};
+                                          {"вот.", 0.6f},   {"абзац", 0.7f},   {"120", 0.8f}};
 
 // Dictations whose sound, time, recogniser and desktop the test makes itself.
 class Dictating : public TempHome {
@@ -281,6 +281,10 @@ TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
     EXPECT_THAT(inserted, ElementsAre("\n\n", "."));
     EXPECT_THAT(copied, IsEmpty());
     EXPECT_THAT(records(), IsEmpty());
+    press();
+    say("120", 0);
+    finish();
+    EXPECT_THAT(copied, ElementsAre("120"));
 }
 
 TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
@@ -289,13 +293,13 @@ TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
         keys_in_the_way = !elsewhere;
         press();
         if (elsewhere) window = 2;
-        say("раз");
-        ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз"; }));
+        say("вот.");
+        ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Вот."; }));
         EXPECT_THAT(read(inserted), IsEmpty());
         window = 1;
-        say("два", 0);
+        say("запятая", 0);
         EXPECT_EQ(finish()["phase"], "done");
-        EXPECT_THAT(std::exchange(inserted, {}), ElementsAre("Раз два"));
+        EXPECT_THAT(std::exchange(inserted, {}), ElementsAre("Вот,"));
     }
 }
 

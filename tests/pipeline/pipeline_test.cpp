@@ -10,6 +10,7 @@
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
+#include "record_files/remains.h"
 #include "sinks/sinks.h"
 #include "support/desktop_data.h"
 #include "support/eventually.h"
@@ -332,6 +333,20 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     record_files::claim_copy(own, "/a (2).wav", "");
     record_files::renew_claim(own, "/a.wav", "");
     EXPECT_TRUE(record_files::is_untouched_copy_of("/a (2).wav", own));
+}
+
+TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
+    std::vector<std::string> copies;
+    for (const char* folder : {"notes", "other notes"}) {
+        std::filesystem::create_directory(home / folder);
+        const base::Json output = {{"dest", "folder"}, {"kb_folder", (home / folder).native()}};
+        const auto record = save_transcript(state, Events(state, home / "Иванова.wav"), {{"output", output}},
+                                            {.is_first = copies.empty()});
+        ASSERT_TRUE(record) << record.error().text;
+        copies.push_back(base::json_string(*record, "saved_md"));
+    }
+    for (const std::string& copy : copies)
+        EXPECT_EQ(read(record_files::copy_owner_path(copy)).contains("Иванова"), copy == copies.back());
 }
 
 TEST_F(CallSpeakersTest, VoicesFollowTheRecordOnceItIsSaved) {

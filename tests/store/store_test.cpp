@@ -233,15 +233,25 @@ TEST_F(Store, AFileOfTheUsersLosesOnlyItsEdit) {
 }
 
 TEST_F(Store, TheUsersCopyStaysKnownWithoutTheNameOfWhatWasDeleted) {
-    const fs::path file = home / "Иванова.mp4", copy = home / "Заметки/1.md";
-    write(copy, "текст");
-    record_files::claim_copy(copy, file, "текст");
-    for (const char* name : {"1", "2"}) record(name, {{"key", file}, {"file", file}, {"saved_md", copy}});
-    auto is_named = [&] { return read(record_files::copy_owner_path(copy)).contains("Иванова"); };
-    EXPECT_TRUE(*store::delete_history_entry(file, {}, false));
-    EXPECT_TRUE(is_named());
-    EXPECT_TRUE(*store::delete_history_entry(file, {}, false));
-    EXPECT_FALSE(is_named());
+    const fs::path file = home / "Иванова.mp4", copy = home / "Заметки/1.md", other = home / "Заметки/2.md",
+                   gone = home / "gone.md";
+    for (const fs::path& each : {copy, other, gone}) {
+        write(each, "текст");
+        record_files::claim_copy(each, file, "текст");
+    }
+    fs::remove(gone);
+    const Json last = {{"key", file}, {"file", file}, {"created_at", 3}, {"saved_md", copy}};
+    for (Json each = last; int number : {1, 2, 3}) {
+        each["created_at"] = number;
+        each["saved_md"] = number == 1 ? other : copy;
+        each["app_md"] = gone;
+        record(std::to_string(number), each);
+    }
+    for (uint64_t number : {1, 2}) EXPECT_TRUE(*store::delete_history_entry(file, number, false));
+    EXPECT_EQ(record_files::own_copy(last, "saved_md"), copy) << "another record has it, too";
+    EXPECT_TRUE(*store::delete_history_entry(file, 3, false));
+    for (const fs::path& each : {copy, other, gone})
+        EXPECT_FALSE(read(record_files::copy_owner_path(each)).contains("Иванова")) << each;
     EXPECT_TRUE(record_files::is_untouched_copy_of(file, copy));
 }
 
