@@ -22,6 +22,7 @@ constexpr int kTurn = 40;
 constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
+constexpr std::string_view kMarks = ".,:;!?";
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
 constexpr const char* kKeyboardTaken = "экран заблокирован или открыто меню";
 
@@ -146,7 +147,6 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
 }  // namespace
 
 bool replaces_mark(std::string_view before, std::string_view text) {
-    constexpr std::string_view kMarks = ".,:;!?";
     if (before.empty() || text.empty() || !kMarks.contains(before.back())) return false;
     return kMarks.contains(text[0]) && (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
 }
@@ -211,7 +211,10 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const std::string end = told                                ? around.before
                             : texts.is_whole && !texts.is_guess ? windows[window->id].end
                                                                 : "";
-    if (replaces_mark(end, text)) {
+    // The model ends a word that is said anew like a sentence.
+    const bool has_mark = !around.after.empty() && kMarks.contains(around.after);
+    if (around.is_selected && has_mark && text.size() > 1 && text.ends_with('.')) text.remove_suffix(1);
+    if (!around.is_selected && replaces_mark(end, text)) {
         if (end.ends_with(text[0]))
             text.remove_prefix(1);
         else if (window->takes_keys)

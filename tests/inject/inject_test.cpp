@@ -322,6 +322,16 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
+TEST(InjectDictation, WhatIsSelectedAndSaidAnewFitsIntoItsSentence) {
+    Field letter("gtk");
+    letter.dictate("Раз два.");
+    Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
+    letter.dictate("Три.");
+    Desktop::act("key shift+Right");
+    letter.dictate("?");
+    letter.expect("Раз Три?");
+}
+
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
     for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
         Field letter(kind);
