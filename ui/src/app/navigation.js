@@ -103,6 +103,14 @@ export const navigation = {
   },
   notePointer({ buttons }) { this._buttons = buttons; },
 
+  /** The first of two clicks has led to another screen: the second one isn't meant for what lies there now. */
+  ignoreOldClick(e) {
+    if (e.type === 'mousedown' && e.detail < 2) this._pressedAt = this._place;
+    if (e.detail < 2 || this._pressedAt === this._place || !this.screenRef.current?.contains(e.target)) return;
+    e.preventDefault();  // it would select a word, and the next key replace it
+    e.stopPropagation();
+  },
+
   goBackFromJob() {
     this.setState((state) => ({ screen: state.jobBackTo || 'home' }));
   },

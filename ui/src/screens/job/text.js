@@ -180,7 +180,7 @@ export class RecordText extends Component {
 
   onClick(e) {
     const { app, id, openMenu } = this.props;
-    if ((this.hasTurned || !this.isPressed) && e.detail > 1) return;
+    if (this.hasTurned && e.detail > 1) return;
     const found = this.target(e);
     if (!found) this.onWordsClick(e);
     if (!found || found.isWords) return;
@@ -232,12 +232,6 @@ export class RecordText extends Component {
   }
 
   onMouseDown(e) {
-    // The first of two clicks has opened the record: the second one would select a word, and the next key replace it.
-    this.isPressed ||= e.detail < 2;
-    if (!this.isPressed) {
-      e.preventDefault();
-      return;
-    }
     // The first of two clicks has led to where the text is corrected, and other words lie under the pointer now.
     if (this.hasTurned && e.detail > 1) {
       e.preventDefault();
