@@ -45,6 +45,11 @@ test('files added together stay unfolded while one is taken out', () => withPage
   await page.locator('.inset').getByRole('button', { name: 'Отменить' }).nth(1).click();
   await page.getByRole('button', { name: '3 файла', expanded: true }).waitFor();
   await page.evaluate(async () => {
+    fake.replies.cancel_job = '';
+    await app.cancelHistoryJob('/m/2')(new Event('click'));  // the second of two clicks
+  });
+  assert.equal(await page.getByText('Задача уже завершилась').count(), 0);
+  await page.evaluate(async () => {
     for (const [name, batch] of [['5'], ['6', 7], ['7', 7], ['8', 7]]) await fake.emit('job:queued', { key: `/m/${name}`, name, batch });
   });
   await page.getByRole('button', { name: '3 файла', expanded: false }).waitFor();

@@ -59,6 +59,7 @@ export const history = {
       this.stop(e);
       const key = recordKey(this.findJob(id) || { id });
       const reply = await this.backend.cancelJob(key).catch(() => '');
+      if (!reply && !this.findJob(id)) return;  // the first of two clicks has removed it
       if (!reply) {
         this.addInfo('Задача уже завершилась или не найдена');
       } else if (reply === 'queued') {
