@@ -329,7 +329,7 @@ std::shared_ptr<Recording> Calls::recording() const {
 
 void Calls::start_from_tray() {
     if (is_recording() && stop()) return;
-    if (auto started = start(detected().value_or(CallApp{})))
+    if (auto started = start(current()))
         base::log_info("созвон: запись начата из трея");
     else
         report_failed_start(*this, "запись из трея", started.error());
@@ -353,9 +353,15 @@ std::optional<CallApp> Calls::detected() const {
     return detected_;
 }
 
-void Calls::set_detected(std::optional<CallApp> app) {
+void Calls::set_detected(std::optional<CallApp> app, CallApp current) {
     std::lock_guard lock(mutex_);
     detected_ = std::move(app);
+    current_ = std::move(current);
+}
+
+CallApp Calls::current() const {
+    std::lock_guard lock(mutex_);
+    return current_;
 }
 
 std::optional<std::string> Calls::take_declined() {

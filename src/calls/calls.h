@@ -87,7 +87,10 @@ public:
 
     // The call that the detector sees, and the program whose call the user doesn't want recorded.
     std::optional<CallApp> detected() const;
-    void set_detected(std::optional<CallApp> app);
+    void set_detected(std::optional<CallApp> app, CallApp current = {});
+    // Who starts a recording by hand means the call that he is in, if any: it may have begun a second ago,
+    // while the detected one is over and only about to be forgotten.
+    CallApp current() const;
     std::optional<std::string> take_declined();
     void set_declined(std::string id);
 
@@ -152,6 +155,7 @@ private:
     std::weak_ptr<Recording> latest_;  // running or not
     std::set<std::string> keys_;       // of all recordings of this run
     std::optional<CallApp> detected_;
+    CallApp current_;
     std::optional<std::string> declined_, editor_request_;
     base::Json last_saved_;
     Instant saved_at_;

@@ -154,9 +154,15 @@ base::Result<Json> remove_call_app(Calls& calls, const std::vector<std::string>&
     return settings_reply(calls);
 }
 
+CallApp offered_call(const Calls& calls) {
+    const CallApp current = calls.current();
+    return current.id.empty() ? calls.detected().value_or(current) : current;
+}
+
 base::Result<> start_named(Calls& calls, const std::optional<std::string>& name) {
-    CallApp app = calls.detected().value_or(CallApp{});
-    if (name && !base::is_blank(*name)) app.name = *name;
+    if (!name) return calls.start(calls.current());
+    CallApp app = offered_call(calls);
+    if (app.id.empty() && !base::is_blank(*name)) app.name = *name;
     return calls.start(app);
 }
 

@@ -12,8 +12,9 @@ base::Result<base::Json> set_call_rule(Calls& calls, const std::vector<std::stri
                                        const std::string& rule);
 base::Result<base::Json> remove_call_app(Calls& calls, const std::vector<std::string>& ids);
 
-base::Result<> start_named(Calls& calls,
-                           const std::optional<std::string>& name);  // the detected call, if any
+// Whom the badge's buttons record: the call that the user is in, else the one that it still offers.
+CallApp offered_call(const Calls& calls);
+base::Result<> start_named(Calls& calls, const std::optional<std::string>& name);  // by the badge
 void dismiss(Calls& calls);
 base::Result<> snooze(Calls& calls, const std::string& period);  // "hour", "today" or "never"
 void open_history(Calls& calls);

@@ -96,19 +96,14 @@ ProgramCall* Detector::call_of(const std::string& id) {
     return call == seen_.end() ? nullptr : &*call;
 }
 
-// The recording stays with its call; what was started by hand belongs to the call that its program is in. Who
-// is quicker than we to know a call for one starts it without naming a program.
+// The recording stays with its call; what was started by hand belongs to the call that its program is in.
 void Detector::follow_recording() {
     recorded_ = nullptr;
     auto running = calls_.recording();
     if (!running || !running->is_call) return;
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
-    if (call == seen_.end() && running->app.id.empty())
-        call = std::ranges::find_if(seen_, [&](const ProgramCall& begun) {
-            return begun.is_noticed() && begun.selected && !begun.replaced &&
-                   begun.begun() <= running->origin;
-        });
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
+    if (recorded_ && !recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
     if (!recorded_) return;
     if (std::exchange(recorded_->recording, running->number) != running->number)
         for (const audio_in::Pause& mute : recorded_->mutes()->all()) running->mutes.add(mute);
@@ -233,7 +228,7 @@ void Detector::ask(ProgramCall& call) {
     stop_ended();
     withdraw_other_offers(call);
     call.asked = true;
-    calls_.set_detected(call.app);
+    calls_.set_detected(call.app, call.app);
     calls_.offer(call.app);
 }
 
@@ -253,7 +248,11 @@ void Detector::publish() {
         if (!call.is_noticed() || !call.selected || call.replaced) continue;
         if (!shown || call.is_offered() || (!shown->is_offered() && &call != recorded_)) shown = &call;
     }
-    calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt);
+    const ProgramCall* current = shown && !shown->is_silent_after_hanging_up() ? shown : nullptr;
+    if (!shown || shown->let_go())
+        for (const ProgramCall& call : seen_)
+            if (call.may_become_one() && !call.let_go()) current = &call;
+    calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt, current ? current->app : CallApp{});
 }
 
 }  // namespace calls

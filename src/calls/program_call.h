@@ -33,7 +33,8 @@ public:
     bool is_offered() const { return asked && !answered; }
     // The same, and that of a program which keeps its microphone: since when it plays nothing.
     std::optional<Instant> may_be_over_since() const { return let_go_ ? let_go_ : silent_since_; }
-    bool has_hung_up() const { return hung_up_; }                         // that is certain
+    bool has_hung_up() const { return hung_up_; }                                  // that is certain
+    bool is_silent_after_hanging_up() const { return hung_up_ && silent_since_; }  // in a browser, too
     const std::optional<audio_in::Pause>& mute() const { return mute_; }  // the program doesn't hear the user
     std::shared_ptr<const audio_in::PauseList> mutes() const { return mutes_; }  // all, also those to come
 

@@ -49,7 +49,7 @@ void bind_calls(Binder& bind, State& state) {
     bind("calls_status", [&] { return calls::settings_reply(calls); });
     bind("calls_start",
          [&](const std::optional<std::string>& name) { return calls::start_named(calls, name); });
-    bind("calls_start_video", [&] { calls.start_with_video(calls.detected().value_or(calls::CallApp{})); });
+    bind("calls_start_video", [&] { calls.start_with_video(calls::offered_call(calls)); });
     bind("calls_stop", [&] { calls.stop(); });
     bind("calls_set_paused", [&](bool paused) { return calls.set_paused(paused); });
     bind("video_take_open_request", [&] {

@@ -55,11 +55,15 @@ void bind_history(Binder& bind, State& state) {
     bind("delete_history",
          [&](const std::string& key, store::When created_at, std::optional<bool> with_video,
              std::optional<bool> for_good) -> base::Result<std::optional<bool>> {
-             auto deleted = store::delete_history_entry(
-                 key, created_at, with_video.value_or(false), for_good.value_or(false),
-                 [&](const base::Json& record) { remove_copies_of(record, state.playback); });
+             std::string sound;  // pages name a record by its id
+             auto deleted =
+                 store::delete_history_entry(key, created_at, with_video.value_or(false),
+                                             for_good.value_or(false), [&](const base::Json& record) {
+                                                 sound = base::json_string(record, "key");
+                                                 remove_copies_of(record, state.playback);
+                                             });
              if (deleted && *deleted) {
-                 state.jobs.links.forget(key);
+                 state.jobs.links.forget(sound);
                  pipeline::forget_deleted_records(state.jobs.voices);
              }
              if (!deleted && deleted.error().no_trash())

@@ -7,19 +7,22 @@
 #include "pipeline/pipeline.h"
 #include "platform/desktop.h"
 #include "platform/media.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace commands {
 
 namespace {
 
-base::Result<> allow_asset(const std::string& path) {
+// Answers whether the record of this file was made from another one.
+base::Result<bool> allow_asset(const std::string& path) {
     std::error_code gone;
     if (!shell::is_supported_media(path) || !base::is_regular_file(path) ||
         !shell::is_supported_media(std::filesystem::canonical(path, gone)))  // a link may lead anywhere
         return base::fail("видеофайл не найден — возможно, он был перемещён или удалён");
     platform::allow_file(path);
-    return {};
+    const auto record = record_files::load_transcript(path);
+    return record && pipeline::is_source_replaced(*record);
 }
 
 base::OrderedJson get_integrations() {

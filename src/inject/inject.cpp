@@ -22,6 +22,7 @@ constexpr int kTurn = 40;
 constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
+constexpr std::string_view kMarks = ".,:;!?";
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
 constexpr const char* kKeyboardTaken = "экран заблокирован или открыто меню";
 
@@ -138,16 +139,14 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
         if (pasted) wait_until_nobody_asks();
         platform::restore_selection(std::move(selected));
     }
-    if (!give_back) return pasted;
     if (pasted) wait_until_nobody_asks();
-    give_back();
+    if (give_back) give_back();
     return pasted;
 }
 
 }  // namespace
 
 bool replaces_mark(std::string_view before, std::string_view text) {
-    constexpr std::string_view kMarks = ".,:;!?";
     if (before.empty() || text.empty() || !kMarks.contains(before.back())) return false;
     return kMarks.contains(text[0]) && (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
 }
@@ -200,7 +199,8 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const bool is_known = window && window->takes_keys && windows[window->id].pid == window->pid;
     const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
-    // programs tell what stands there.
+    // programs tell what stands there, once they are through with the last keys.
+    platform::wake_front_program();
     const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
     const platform::TextAround around = told.value_or(platform::TextAround());
     const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
@@ -211,7 +211,10 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const std::string end = told                                ? around.before
                             : texts.is_whole && !texts.is_guess ? windows[window->id].end
                                                                 : "";
-    if (replaces_mark(end, text)) {
+    // The model ends a word that is said anew like a sentence.
+    const bool has_mark = !around.after.empty() && kMarks.contains(around.after);
+    if (around.is_selected && has_mark && text.size() > 1 && text.ends_with('.')) text.remove_suffix(1);
+    if (!around.is_selected && replaces_mark(end, text)) {
         if (end.ends_with(text[0]))
             text.remove_prefix(1);
         else if (window->takes_keys)

@@ -11,6 +11,7 @@
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
+#include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
 #include "pipeline/worker.h"
@@ -238,6 +239,7 @@ base::Json queue_snapshot(const AppState& state) {
 std::string cancel_job(AppState& state, const std::string& key) {
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     state.unfinished.drop_outside(key);
+    forget_heard();  // it may be this file's; a running job soon writes its own again
     if (state.held.take(key)) {
         state.ends.put(key, JobEnd::settled);
         return "";

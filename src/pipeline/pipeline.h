@@ -35,6 +35,9 @@ using platform::Emit;
 
 inline constexpr const char* kSourceGone = "исходный файл не найден — возможно, перемещён";
 const char* why_source_is_gone(const fs::path& file);  // that, or what became of a link's sound
+// Whether the record's times don't fit what lies under its file's path now: recorders use names again, and a
+// disk is mounted where another one was. A file that only got other tags or another loudness still fits.
+bool is_source_replaced(const base::Json& record);
 
 // Marks the record of a call whose sound, or some of it, is still to be transcribed. Beside it stands how
 // many starts of the program have tried that.

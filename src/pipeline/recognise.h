@@ -34,8 +34,11 @@ struct Recognition {
     std::string model;     // that made the text
     std::string language;  // "ru" or "en" when it was found out
 };
-// With the automatic language another installed model takes over what the chosen one doesn't speak.
+// With the automatic language another installed model takes over what the chosen one doesn't speak. Of a long
+// recording, what is heard is kept in "heard.json" until the job ends: a run that the program's end broke off
+// goes on from there.
 base::Result<Recognition> recognise(LoadedPipeline& pipeline, std::span<const float> samples,
                                     const Events& events, const base::CancelFlag& cancel);
+void forget_heard();
 
 }  // namespace pipeline

@@ -221,6 +221,15 @@ base::Json words_json(const asr::Segments& words) {
     return list;
 }
 
+asr::Segments words_in(const base::Json& list) {
+    asr::Segments words;
+    for (const base::Json& word : list)
+        words.push_back({base::json_string(word, "text"),
+                         static_cast<float>(base::json_double(word, "start")),
+                         static_cast<float>(base::json_double(word, "end"))});
+    return words;
+}
+
 void write_words(const std::string& key, const Recognised& recognised) {
     base::Json document = {{"key", key},
                            {"duration_sec", base::json_number(recognised.duration_sec)},
@@ -238,13 +247,9 @@ std::optional<Recognised> read_words(const std::string& key) {
     }
     auto document = record_files::read_json_or_none(file);
     if (!document || base::json_string(*document, "key") != key) return std::nullopt;
-    Recognised recognised{.words = {},
+    Recognised recognised{.words = words_in(base::json_member(*document, "words")),
                           .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")),
                           .voices = {}};
-    for (const base::Json& word : base::json_member(*document, "words"))
-        recognised.words.push_back({base::json_string(word, "text"),
-                                    static_cast<float>(base::json_double(word, "start")),
-                                    static_cast<float>(base::json_double(word, "end"))});
     if (recognised.words.empty()) return std::nullopt;
     base::log_info("слова подняты с диска: {}", key);
     return recognised;

@@ -26,6 +26,7 @@ bool is_corrected(const std::string& key);
 bool is_corrected(const base::Json& record);
 
 base::Json words_json(const asr::Segments& words);  // for pages and files
+asr::Segments words_in(const base::Json& list);     // what that wrote
 // So that the speakers can be told apart anew after a restart.
 void write_words(const std::string& key, const Recognised& recognised);
 std::optional<Recognised> read_words(const std::string& key);

@@ -21,6 +21,11 @@ namespace {
 constexpr size_t kSections = 32;
 constexpr double kSameSeconds = 0.1;
 
+bool has_other_length(const base::Json& record, const ffmpeg::SoundTracks& tracks) {
+    const double seconds = base::json_double(record, "duration_sec");
+    return seconds > 0 && tracks.promised_seconds && std::abs(*tracks.promised_seconds - seconds) > 1;
+}
+
 // Of pieces from all over the file's first bytes: one that has grown since still begins with them. The head
 // is left out, it tells lengths and tags.
 std::string digest_of(const fs::path& file, uint64_t size) {
@@ -48,7 +53,7 @@ bool has_same_sound(const base::Json& record, const fs::path& file) {
     const double seconds = base::json_double(record, "duration_sec");
     if (seconds <= 0) return false;
     const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(file, {});
-    if (tracks.promised_seconds && std::abs(*tracks.promised_seconds - seconds) > 1) return false;
+    if (has_other_length(record, tracks)) return false;
     auto samples = ffmpeg::decode_f32_16k(file, tracks, {});
     if (!samples ||
         std::abs(static_cast<double>(samples->size()) / base::kSpeechRate - seconds) > kSameSeconds)
@@ -153,6 +158,12 @@ std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp
 
 bool is_another_recording(const base::Json& record, const fs::path& file) {
     return !base::json_string(record, "source_digest").empty() && !known_beginning(record, file);
+}
+
+bool is_source_replaced(const base::Json& record) {
+    const fs::path file = base::json_string(record, "file");
+    return base::is_regular_file(file) && is_another_recording(record, file) &&
+           has_other_length(record, ffmpeg::find_sound_tracks(file, {}));
 }
 
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {

@@ -103,6 +103,7 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
                 speaker && *speaker < heard.size())
                 heard[*speaker].push_back(&phrase.xv);
     } else {
+        if (is_source_replaced(record)) return base::fail("под именем исходного файла теперь другой");
         auto samples = ffmpeg::decode_f32_16k(file, {});
         if (!samples)
             return base::fail("{}",

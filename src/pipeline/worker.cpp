@@ -9,6 +9,7 @@
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
+#include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
 #include "record_files/record_files.h"
@@ -114,6 +115,7 @@ void work_off_next(AppState& state) {
     base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
     if (plan.compress) remove_from_journal(job.path);
+    if (!shell::EXITING) forget_heard();
     state.queue.finish();  // before the report: the page may act on the record at once
     report_end(state, job, plan, std::move(result), cancel->is_set());
 }

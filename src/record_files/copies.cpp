@@ -35,7 +35,15 @@ std::optional<Claim> claim_of(const fs::path& copy) {
     return read_claim(copy_owner_path(copy));
 }
 
+std::mutex claims_mutex;  // nothing waits for the copies themselves under it
+
+// By source, where the claims lie: of a long history they take a while to read, and many files may come at
+// once from their new place. What one says now stands in itself. Nothing until somebody asks. The program may
+// end while a copy is written.
+auto& known_claims = *new std::optional<std::set<std::pair<std::string, fs::path>>>;
+
 void write_claim(const fs::path& file, const Claim& claim) {
+    if (known_claims) known_claims->emplace(claim.source, file);
     if (auto written = base::write_atomic(file, claim.digests + '\n' + claim.source); !written)
         base::log_warn("владелец копии не записан: {}", written.error().text);
 }
@@ -52,16 +60,24 @@ std::string digests_for(const fs::path& copy, std::string_view text) {
     return digest_of(text) + (present ? ' ' + digest_of(*present) : "");
 }
 
-std::mutex claims_mutex;  // nothing waits for the copies themselves under it
-
-fs::path claims_folder() {
-    return config::data_dir() / "copy-owners";
+std::vector<fs::path> claims_below(const std::string& source) {
+    if (!known_claims) {
+        known_claims.emplace();
+        for (const fs::path& file : base::entries_of(config::data_dir() / "copy-owners"))
+            if (auto claim = read_claim(file)) known_claims->emplace(std::move(claim->source), file);
+    }
+    std::vector<fs::path> files;
+    for (auto claim = known_claims->lower_bound({source, {}});
+         claim != known_claims->end() && claim->first.starts_with(source); ++claim)
+        files.push_back(claim->second);
+    return files;
 }
 
 }  // namespace
 
 fs::path copy_owner_path(const fs::path& copy) {
-    return claims_folder() / fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
+    return config::data_dir() / "copy-owners" /
+           fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
 }
 
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
@@ -101,12 +117,14 @@ void hide_source(const Json& record, const Entries& records) {
 
 void hand_over_copies(const fs::path& source, const fs::path& heir) {
     std::lock_guard lock(claims_mutex);
-    for (const fs::path& file : base::entries_of(claims_folder()))
+    for (const fs::path& file : claims_below(source))
         if (auto claim = read_claim(file); claim && base::lies_in(claim->source, source))
             write_claim(file, {heir.native() + claim->source.substr(source.native().size()), claim->digests});
 }
 
 void follow_copy(const fs::path& from, const fs::path& to) {
+    std::lock_guard lock(claims_mutex);
+    known_claims.reset();
     std::error_code unclaimed;
     fs::rename(copy_owner_path(from), copy_owner_path(to), unclaimed);
 }

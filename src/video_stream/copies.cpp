@@ -21,10 +21,11 @@ namespace {
 ffmpeg::Arguments copy_arguments(const fs::path& source, const ffmpeg::Encoder& encoder,
                                  const fs::path& part) {
     ffmpeg::Arguments arguments = ffmpeg::media_input(source);
-    ffmpeg::append(arguments, {"-sn", "-dn", "-vf", playable_picture(source, 720)});
+    ffmpeg::append(arguments,
+                   {"-sn", "-dn", "-vf", playable_picture(source, 720), "-c:a", "aac", "-b:a", "128k"});
     ffmpeg::append(arguments, encoder.arguments);
     // Key frames close together make seeking quick.
-    ffmpeg::append(arguments, {"-g", "60", "-c:a", "aac", "-b:a", "128k", ffmpeg::file_url(part)});
+    ffmpeg::append(arguments, {"-g", "60", ffmpeg::file_url(part)});
     return arguments;
 }
 
@@ -39,8 +40,13 @@ base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, 
     };
     const fs::path part = part_path(copy);
     base::ScopeGuard clear_up([&] { base::remove_quietly(part); });
+    auto encoders = ffmpeg::h264_encoders(25, {"-preset", "ultrafast"});
+    // It lacks only a table of its places. To encode hours of sound takes a small computer minutes, in which
+    // the user waits for the place that he has chosen.
+    if (base::extension(source) == "mp3")
+        encoders.insert(encoders.begin(), {"MP3 без перекодирования", {"-vn", "-c:a", "copy"}});
     std::string problem;
-    for (const ffmpeg::Encoder& encoder : ffmpeg::h264_encoders(25, {"-preset", "ultrafast"})) {
+    for (const ffmpeg::Encoder& encoder : encoders) {
         const auto ran = ffmpeg::run_with_progress(*converter, {}, copy_arguments(source, encoder, part),
                                                    {.cancel = stop, .background = true}, on_progress);
         if (ran.kind == ran.cancelled || shell::EXITING) return base::fail_cancelled();

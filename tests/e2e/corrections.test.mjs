@@ -19,7 +19,7 @@ async function withRecord(t) {
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
   const app = await Korvel.start(t, { home, settings, env, args: [file] });
   await until(() => stored(app), 'the record');
-  assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/cmdline`, 'utf8'), /talk/, 'other accounts can read it');
+  assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/cmdline`, 'utf8'), /talk\.wav/, 'other accounts can read it');
   return { app, file };
 }
 
@@ -135,22 +135,33 @@ test('the last words count, however the line is left', async (t) => {
   assert.equal(await firstLine(next), text);
 });
 
-test("the mouse's wheel pastes what was selected last, as one paragraph", async (t) => {
+test("the mouse's wheel pastes what was selected last, as one paragraph, and keys after a click elsewhere write nothing", async (t) => {
   const { app } = await withRecord(t);
+  const clickOn = async (selector, button) => {
+    const [x, y] = await until(() => app.evaluate(`(() => {
+      const place = document.querySelector('${selector}')?.getBoundingClientRect();
+      return document.hasFocus() && place?.width && [place.x + 2, place.y + place.height / 2];
+    })()`), selector);
+    xdotool('mousemove', '--window', windowNamed('Korvel').split('\n')[0], Math.round(x), Math.round(y), 'click', button);
+  };
   await press(app, 'История');
   await press(app, 'talk.wav');
   await press(app, 'По репликам');
-  const [x, y] = await until(() => app.evaluate(`(() => {
-    const line = document.querySelector('[data-idx="0"] p')?.getBoundingClientRect();
-    return document.hasFocus() && line && [line.x + 2, line.y + line.height / 2];
-  })()`), 'the lines');
   const text = await firstLine(app);
   const hold = (selection, input) => execFileSync('xclip', ['-selection', selection], { input, stdio: ['pipe', 'ignore', 'ignore'] });
   hold('clipboard', 'copied');
   hold('primary', 'selected\nlast ');
-  xdotool('mousemove', '--window', windowNamed('Korvel').split('\n')[0], Math.round(x), Math.round(y), 'click', 2);
+  await clickOn('[data-idx="0"] p', 2);
   await until(async () => await firstLine(app) !== text, 'the pasted text');
   assert.equal(await firstLine(app), `selected last ${text}`);
+
+  await clickOn('[aria-label="Главная"]', 1);
+  await until(() => app.evaluate("document.activeElement.ariaLabel === 'Главная'"), 'the button');
+  xdotool('key', 'x', 'BackSpace', 'Delete');
+  await clickOn('[aria-label="Ссылка"]', 1);
+  xdotool('key', 'y');
+  await until(() => app.evaluate("document.activeElement.value === 'y'"), 'the last key');
+  assert.equal(await app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent"), `selected last ${text}`);
 });
 
 test('a draft comes back at the start', async (t) => {
@@ -165,8 +176,9 @@ test('the draft of a deleted record goes from the files of the web view, too', a
   const { app, file } = await withRecord(t);
   const typed = 'Сервер стоит в подвале';
   const storage = app.path('web/localstorage');
+  const read = (name) => { try { return readFileSync(join(storage, name)); } catch { return ''; } };  // its journal comes and goes
   const isKept = () => existsSync(storage)
-    && readdirSync(storage).some((name) => readFileSync(join(storage, name)).includes(Buffer.from(typed, 'utf16le')));
+    && readdirSync(storage).some((name) => read(name).includes(Buffer.from(typed, 'utf16le')));
   // Again and again: a page that is just starting clears what it can't use.
   const keep = (key) => until(async () => {
     await app.evaluate(`localStorage.setItem('draft:${key}', '${typed}')`);

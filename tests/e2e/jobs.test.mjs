@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { closeSync, constants, cpSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
+import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
   statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -158,12 +158,17 @@ test('what was dropped goes on at the next start, whether the program was killed
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
   const copying = await open(first, 'r+');  // the queue waits for the end of that
   await app.call('enqueue_paths', { paths: [first, second, unwanted] });
+  const heard = () => existsSync(app.path('heard.json'));  // words that only an unfinished job needs
+  app.write('heard.json', '{}');
   await app.call('cancel_job', { file: unwanted });
+  assert.ok(!heard());
   for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
+  app.write('heard.json', '{}');
   await copying.close();
   for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
   assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
   await until(() => app.read('queue.json') === '[]', 'an empty list');
+  assert.ok(!heard());
 
   // One that the program may die of isn't tried at every start.
   const deadly = await open(second, 'r+');
@@ -310,11 +315,15 @@ test('another recording under the same path gets a record of its own; the earlie
   assert.match(readFileSync(earlier.app_md, 'utf8'), /ещё раз/);
   assert.match(readFileSync(now.app_md, 'utf8'), /hello world/);
 
+  cpSync(join(sounds, 'other.wav'), file);
+  await app.process(file);
+  assert.deepEqual(readdirSync(notes).sort(), ['REC001 (2).md', 'REC001 (3).md', 'REC001.md']);
+
   // Only the time has changed, so it is the same recording.
   utimesSync(file, new Date(), new Date());
   rmSync(notes, { recursive: true });
   await app.process(file);
-  assert.equal(await app.call('history_total'), 2);
+  assert.equal(await app.call('history_total'), 3);
   await app.event('job:log', ({ message, warning }) => warning && message.startsWith('Obsidian не удалось'));
 });
 

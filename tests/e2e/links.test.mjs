@@ -88,9 +88,9 @@ test('a link that wants a sign-in goes on by itself after it', async (t) => {
   const records = await app.call('history_list');
   assert.deepEqual(records.map(({ title, link }) => [title, link]), [['Доклад: начало', LINK]]);
   assert.ok(!(await app.windows()).includes('youtube-login'));
-  const [{ key }] = records;
+  const [{ key, record_id: id }] = records;
   assert.ok(existsSync(key));
-  await app.call('delete_history', { key, createdAt: null, withVideo: false });
+  await app.call('delete_history', { key: id, createdAt: null, withVideo: false });
   assert.ok(!existsSync(key), 'what was fetched goes with its record');
 
   for (const command of ['youtube_logout', 'reset_config']) {

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { speakerModels, startHosts } from './hosts.mjs';
-import { TINY, correct, start } from './media-files.mjs';
+import { TINY, correct, sounds, start } from './media-files.mjs';
 import { startModels } from './model-servers.mjs';
 
 /** A record as earlier versions left it, without what was recognised. Its file is older. */
@@ -36,6 +36,11 @@ test('a voice named after a restart is learnt from the recording, whose text sta
   await app.stop();
 
   const next = await start(t, { home: app.home });
+  cpSync(b, a);  // a recorder uses names again
+  await assert.rejects(next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' }), /под именем исходного файла теперь другой/);
+  assert.equal(await next.call('allow_asset', { path: a }), true, 'the player tells it');
+  cpSync(join(sounds, 'A.wav'), a);
+  assert.equal(await next.call('allow_asset', { path: a }), false);
   await next.call('rename_speaker', { file: a, speaker: 1, name: 'Анна' });
   assert.deepEqual((await next.record(a)).utterances, utterances);
   await next.process(b);

@@ -228,6 +228,13 @@ TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     field.expect("\nНовая строка.\nЕщё одна.");
 }
 
+TEST(InjectDictation, OneThatIsStillBeingTypedIsWaitedFor) {
+    Field field("slow");
+    auto owner = copy("прежнее", "image/png");  // or it would be pasted
+    for (const char* text : {"Раз.", "Два", ", три."}) field.dictate(text);
+    field.expect("Раз. Два, три.");
+}
+
 TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us,ru -option grp:caps_toggle");
     Field letter("gtk"), notes("gtk");
@@ -313,6 +320,16 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     Desktop::act("key ctrl+shift+Left");
     letter.dictate("Три");
     letter.expect("Ноль.\nРаз. Три Четыре.");
+}
+
+TEST(InjectDictation, WhatIsSelectedAndSaidAnewFitsIntoItsSentence) {
+    Field letter("gtk");
+    letter.dictate("Раз два.");
+    Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
+    letter.dictate("Три.");
+    Desktop::act("key shift+Right");
+    letter.dictate("?");
+    letter.expect("Раз Три?");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "base/sound.h"
 #include "base/text.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
+#include "pipeline/recognise.h"
 #include "pipeline/record.h"
 #include "pipeline/speakers.h"
 #include "record_files/remains.h"
@@ -362,4 +364,48 @@ TEST_F(CallSpeakersTest, VoicesFollowTheRecordOnceItIsSaved) {
         EXPECT_EQ(saved.has_value(), is_written);
         EXPECT_EQ(state.speaker_centroids.get("/a.wav")->front()[1], is_written ? 1.f : 0.f);
     }
+}
+
+using Hearing = TempHome;
+
+// The laptop was switched off in the middle of a long recording.
+TEST_F(Hearing, GoesOnWhereTheLastRunEnded) {
+    struct Engine final : asr::AsrEngine {
+        size_t asked = 0;
+        bool breaks = false;
+        base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
+                                                             const asr::AsrProgress& progress,
+                                                             const base::CancelFlag&,
+                                                             asr::Speaker*) override {
+            asked = samples.size();
+            const asr::Segments first = {{"раз", 1, 2}};
+            progress(first, 0.5f);
+            if (breaks) return base::fail("broken off");
+            return asr::Segments{first[0], {"два", static_cast<float>(asked) / base::kSpeechRate - 2, 0}};
+        }
+    };
+    AppState state([](const std::string&, const base::Json&) {});
+    const Events events(state, "a.wav");
+    auto engine = std::make_shared<Engine>();
+    LoadedPipeline pipeline{{.repo = "a", .language = "ru"}, engine, std::nullopt};
+    const auto starts = [&](const std::vector<float>& samples) {
+        std::string text;
+        auto heard = recognise(pipeline, samples, events, {});
+        if (heard)
+            for (const auto& word : heard->words) text += fmt::format("{} {}|", word.text, word.start);
+        return text;
+    };
+    std::vector<float> samples(size_t{800} * base::kSpeechRate, 0.1f);
+    engine->breaks = true;
+    EXPECT_EQ(starts(samples), "");
+    engine->breaks = false;
+    EXPECT_EQ(starts(samples), "раз 1|раз 401|два 798|");
+    EXPECT_EQ(engine->asked, samples.size() / 2);
+
+    // What was kept of another recording, or of another model's text, is no part of this one.
+    samples.back() = 0;
+    EXPECT_EQ(starts(samples), "раз 1|два 798|");
+    samples.back() = 0.1f;
+    pipeline.choice.repo = "b";
+    EXPECT_EQ(starts(samples), "раз 1|два 798|");
 }

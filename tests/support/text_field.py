@@ -2,7 +2,7 @@
 
 With "deaf" it takes no pasted text, with "emacs" neither and is called so. With "busy" it looks at a pasted text first, hangs until the file's neighbour ".go"
 exists, and only then takes the text. With "chat" Return sends the text away. With "two" it opens a second window then. With "shy" it ends
-when its field loses the focus, as the fields for renaming do. "writer" leaves out the last line break of what is pasted.
+when its field loses the focus, as the fields for renaming do. "writer" leaves out the last line break of what is pasted. "slow" takes its time for each key.
 """
 import os
 import sys
@@ -62,6 +62,8 @@ if sys.argv[2:] == ['shy']:
     field.connect('focus-out-event', Gtk.main_quit)
 if sys.argv[2:] == ['chat']:
     field.connect('key-press-event', lambda _, key: key.keyval == Gdk.KEY_Return and field.get_buffer().set_text('sent'))
+if sys.argv[2:] == ['slow']:
+    field.connect('key-press-event', lambda *_: time.sleep(0.05))
 if sys.argv[2:] == ['busy']:
     field.connect('paste-clipboard', look_and_hang)
 if sys.argv[2:] == ['writer']:

@@ -157,6 +157,38 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
+test('who deletes a record is told what stays', () => withPage({}, async (page) => {
+  for (const [row, said] of [
+    [{}, / удалится\. Исходник и сжатое видео останутся на месте\.$/],
+    [{ savedMd: '/m/a.md' }, / на месте\. Копия расшифровки в вашей папке останется\.$/],
+    [{ savedMd: null, link: 'https://example.org/talk' }, / удалится\.$/],  // its sound goes, too
+  ]) {
+    const text = await page.evaluate(async (patch) => {
+      app.updateJob(app.state.jobs[0].id, patch);
+      await app.stateApplied();
+      app.deleteHistoryJob(app.state.jobs[0].id)();
+      await app.stateApplied();
+      return app.state.confirm.text;
+    }, row);
+    assert.match(text, said);
+    await page.getByRole('dialog').getByRole('button', { name: 'Отмена' }).click();
+  }
+}));
+
+test('who switches a service on is told that it gets what is under way, too', () => withPage({}, async (page) => {
+  const told = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return app.state.toasts.map(({ text }) => text);
+  });
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' }));
+  await page.evaluate(() => app.toggleWebhook());
+  assert.deepEqual(await told(), []);
+  await page.evaluate(() => app.toggleNotion());
+  assert.deepEqual(await told(), ['То, что сейчас записывается или расшифровывается, тоже уйдёт в Notion']);
+}));
+
 test('a job is repeated as it was, whatever is switched on now', () => withPage({}, async (page) => {
   await page.evaluate(() => {
     app.setState({ transcribeOn: true, compressOn: false, qualityDef: '1080' });
@@ -401,10 +433,10 @@ test('questions wait for each other, and what is typed in an open one stays', ()
 
   const link = page.getByRole('textbox', { name: 'Ссылка' });
   await link.pressSequentially('https://');
-  await held('e.wav');
+  await held('1.wav', '2.wav', '3.wav', '4.wav', '5.wav', '6.wav', '7.wav');
   assert.equal(await question.count(), 0, 'the next key would be the answer');
   await link.blur();
-  await question.getByText('Запись «e.wav»').waitFor();
+  await question.getByText('«4.wav», «5.wav» и ещё 2 вы уже правили').waitFor();
 }));
 
 test('a time code past an hour moves the player to its second', () => withPage({}, async (page) => {

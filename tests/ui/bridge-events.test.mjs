@@ -354,7 +354,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
   await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
     await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
     const [jobs, screen] = await state('jobs', 'screen');
-    assert.deepEqual([jobs.map((row) => [row.status, row.batchId]), screen], [[['queued', 7], ['processing', 7]], 'home']);
+    assert.deepEqual([jobs.map((row) => [row.status, row.batchId]), screen], [[['processing', 7], ['queued', 7]], 'home']);
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);

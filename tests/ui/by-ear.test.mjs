@@ -15,7 +15,16 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
 
   // The focus has been nowhere yet: Tab begins at the title bar.
   await page.keyboard.press('Tab');
-  assert.equal(await page.evaluate(() => !!document.activeElement.closest('.titlebar')), true);
+  const isInBar = () => page.evaluate(() => !!document.activeElement.closest('.titlebar'));
+  assert.equal(await isInBar(), true);
+  // It goes round, though the page is drawn anew at each step, as it is while something records.
+  const round = [];
+  for (const key of ['Shift+Tab', 'Tab']) {
+    await page.keyboard.press(key);
+    await page.evaluate(() => { app.setState({}); return app.stateApplied(); });
+    round.push(await isInBar(), await page.evaluate(() => document.activeElement.tagName));
+  }
+  assert.deepEqual(round, [false, 'BUTTON', true, 'BUTTON']);
   await press('История');
   // The first key replaces a record's old name; nothing does so with the new one when one comes back from another window.
   await press('Действия: Планёрка');

@@ -348,6 +348,7 @@ test('the arrow keys move the selected block, and with Shift its end', async (t)
   assert.deepEqual([after.x < before.x, after.y > before.y], [true, true]);
 
   await page.getByRole('tab', { name: 'Кадр' }).press('Enter');
+  await page.getByText('Сохранено').waitFor();  // nothing else is drawn then, which would help the focus on
   await page.getByRole('button', { name: 'Обрезать' }).press('Enter');
   await page.waitForSelector('.ve-tools button:text-is("Весь кадр"):focus');
 });
@@ -438,7 +439,11 @@ test('an export goes from the dialog to its end, whatever order its events come 
   const replies = { video_export_suggest: '/d/Урок.mp4', video_export_start: 5, recording_info: { export_dir: '/d', export_next_dir: '/d/Уроки' } };
   const page = await openEditor(t, { info: { project }, replies });
   const emit = (event) => page.evaluate((payload) => fake.emit('video:export', payload), { id: 5, key: KEY, ...event });
-  await page.click('[aria-label^="Формат выгрузки"]');
+  const formats = '[aria-label^="Формат выгрузки"]';
+  await page.press(formats, 'Enter');
+  for (const key of ['ArrowDown', 'Escape']) await page.keyboard.press(key);
+  assert.equal(await page.locator(formats).evaluate((button) => document.activeElement === button), true);
+  await page.click(formats);
   await page.click('.ve-export [title="/d/Уроки"]');  // where the next one goes
   await page.click('.ve-export button:has-text("Выгрузить")');
   await untilSent(page, 'video_export_suggest');
@@ -643,6 +648,8 @@ test('the filter window builds a chain, and what fails stands at its filter', as
   await page.waitForSelector('[title="Открыть папку плагинов: /home/.vst3"]');
   assert.deepEqual(await page.locator('.flt-row:has(.alert) .name').allTextContents(), ['Большой зал', 'Зал'], 'their plug-in is gone');
   await page.keyboard.press('Escape');
+  await page.press('.flt-row:has-text("Большой зал")', 'Delete');
+  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Компрессор');
   await page.click('.flt-window button:has-text("Готово")');
   await page.click('button:text-is("Текст")');
   await untilSent(page, 'vst_edit_close_all');

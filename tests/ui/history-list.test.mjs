@@ -45,10 +45,37 @@ test('files added together stay unfolded while one is taken out', () => withPage
   await page.locator('.inset').getByRole('button', { name: 'Отменить' }).nth(1).click();
   await page.getByRole('button', { name: '3 файла', expanded: true }).waitFor();
   await page.evaluate(async () => {
+    fake.replies.cancel_job = '';
+    await app.cancelHistoryJob('/m/2')(new Event('click'));  // the second of two clicks
+  });
+  assert.equal(await page.getByText('Задача уже завершилась').count(), 0);
+  await page.evaluate(async () => {
     for (const [name, batch] of [['5'], ['6', 7], ['7', 7], ['8', 7]]) await fake.emit('job:queued', { key: `/m/${name}`, name, batch });
   });
   await page.getByRole('button', { name: '3 файла', expanded: false }).waitFor();
   assert.equal(await page.getByRole('button', { name: '3 файла', expanded: true }).count(), 1);
+}));
+
+const DAY = 86400;
+const ON_DAYS = [['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
+  { ...RECORD, key: `/m/${name}`, file: `/m/${name}`, batch_id: batch, created_at: CREATED - day * DAY, updated_at: CREATED - day * DAY }));
+
+test('who deletes or loads records by keys stays near, though the day, the group or the button goes', () => withPage({
+  history_page: { items: ON_DAYS, total: 9, nextCursor: { createdAt: 5, file: 'f' } },
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  const button = (name) => page.getByRole('button', { name, exact: true });
+  await button('3 файла').press('Enter');
+  const isOn = (name) => page.waitForFunction((wanted) => document.activeElement.matches('.hrow .nm')
+    && document.activeElement.textContent === wanted, name);
+  for (const [gone, next] of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) {
+    await button(`Удалить: ${gone}`).press('Enter');
+    await button('Удалить').press('Enter');
+    await isOn(next);
+  }
+  await page.evaluate(() => { fake.replies.history_page = { hangs: true }; });
+  await button('Загрузить ещё').press('Enter');
+  await isOn('три');
 }));
 
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {

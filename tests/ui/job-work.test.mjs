@@ -38,6 +38,15 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowUp');
   assert.equal(await page.evaluate(() => document.activeElement.dataset.line), '4');
+  // It is where it was when a dialog gives the focus back.
+  await page.keyboard.press('End');
+  await page.evaluate(() => {
+    const line = document.activeElement;
+    document.querySelector('.play').focus();
+    line.focus();
+  });
+  await page.keyboard.type('!');
+  assert.match((await lastWrite(page)).utterances[4].text, /смена\?!$/);
   // Who comes back to the window is told of the line by the web view.
   await page.keyboard.type('а');
   assert.deepEqual(await page.evaluate(() => {
@@ -181,19 +190,22 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
-test('the second of two clicks that open a record selects no word for the next key to replace', () => withRecord({}, async (page) => {
-  const isCorrected = () => page.evaluate(() => app.stateApplied().then(() => document.activeElement.isContentEditable));
-  const clickAgain = async (text) => {
-    await text.hover();
+test('the second of two clicks that lead to another screen selects no word there and opens no record', () => withRecord({}, async (page) => {
+  const screenAfter = async (element) => {
+    await element.hover();
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
-    assert.equal(await isCorrected(), false);
+    return page.evaluate(() => app.stateApplied().then(() => [app.state.screen, document.activeElement.isContentEditable]));
   };
-  await clickAgain(page.locator('[data-idx="4"] > span'));
+  const row = page.locator('.hrow .nm >> visible=true').first();
+  assert.deepEqual(await screenAfter(page.locator('[data-idx="4"] > span')), ['job', false]);
   await segments(page);
-  await clickAgain(words(page, 4));
+  await page.evaluate(() => app.goHistory());
+  assert.deepEqual(await screenAfter(row), ['history', false]);
+  await row.click();
+  assert.deepEqual(await screenAfter(words(page, 4)), ['job', false]);
   await words(page, 4).dblclick();
-  assert.equal(await isCorrected(), true);
+  assert.equal(await page.evaluate(() => document.activeElement.isContentEditable), true);
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

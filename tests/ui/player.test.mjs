@@ -141,6 +141,12 @@ test('the player', async (t) => {
     await page.evaluate(() => { fake.replies.history_files = { video: '/new/moved.wav', exports: [] }; });
     await open('moved');
     await page.waitForFunction(() => app.player.state.path === '/new/moved.wav' && app.activeJob().videoPath === '/new/moved.wav');
+
+    await page.evaluate(() => { fake.replies.allow_asset = true; });
+    await open('b');
+    await press('Слушать');
+    await page.getByText('под именем «b.wav» теперь другой файл').waitFor();
+    await page.evaluate(() => { fake.replies.allow_asset = null; });
   });
 
   await t.test('plays on with the copy of a sound that the web view refuses', async () => {

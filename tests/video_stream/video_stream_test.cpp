@@ -113,6 +113,14 @@ TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     EXPECT_EQ(*playback.open_stream(file), (Json{{"copy", ready["path"]}}));
 }
 
+TEST_F(PlaybackTest, AnMp3OnlyGetsATableOfItsPlaces) {
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", "-write_xing", "0", home / "old tape.MP3"});
+    EXPECT_EQ(*playback.make_preview(home / "old tape.MP3"), nullptr);
+    const auto [name, ready] = end_of_copy();
+    ASSERT_EQ(name, "preview:ready") << ready;
+    EXPECT_THAT(form_of(ready["path"].get<std::string>()), HasSubstr("mp3"));
+}
+
 TEST_F(PlaybackTest, CopyAskedForTwiceIsMadeOnce) {
     const fs::path file = make_awkward();
     {

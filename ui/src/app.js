@@ -80,12 +80,13 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListShown: false,
-      ...NOWHERE, _typed: {}, _buttons: 0, _stoppedAt: 0,
+      ...NOWHERE, _typed: {}, _buttons: 0, _pressedAt: null, _stoppedAt: 0,
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
+      ...['mousedown', 'click'].map((event) => [window, event, this.ignoreOldClick, true]),
       [window, 'keydown', this.noteWork, true],
       [window, 'pointerdown', this.noteWork, true],
       ...['pointermove', 'pointerup', 'pointercancel'].map((event) => [window, event, this.notePointer, true]),

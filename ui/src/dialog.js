@@ -13,6 +13,17 @@ export const reachableIn = (root) => [...root.querySelectorAll(FOCUSABLE)].filte
 /** With Shift the web view gives this key no name. */
 export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
 
+/** For the whole page: behind its last control the web view gives the keyboard away, and the next redraw would take it back. */
+export function tabRound(e) {
+  const controls = [...document.querySelectorAll(FOCUSABLE)];
+  const isStop = (control) => control.tabIndex >= 0 && isReachable(control);
+  const ends = [controls.find(isStop), controls.findLast(isStop)];
+  if (e.shiftKey) ends.reverse();
+  if (e.defaultPrevented || e.target !== ends[1]) return;
+  e.preventDefault();
+  ends[0].focus();
+}
+
 export const focusQuietly = (element) => element && element.focus({ preventScroll: true });
 
 /** For the shade: of a double click that has opened the dialog, the second click isn't meant for what lies there now. */

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "platform/linux/bus.h"
@@ -120,9 +121,11 @@ public:
         if (selected > 0)
             if (Variant range = call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)"))
                 g_variant_get(range.get(), "(ii)", &start, &end);
+        if (start > end) std::swap(start, end);
         return TextAround{
-            .before = selected > 0 ? "" : text(field, std::max(0, start - characters), start),
-            .after = text(field, std::max(start, end), std::max(start, end) + 1),
+            .before = text(field, std::max(0, start - characters), start),
+            .after = text(field, end, end + 1),
+            .is_selected = selected > 0,
         };
     }
 

@@ -1,5 +1,6 @@
 // The frame around the screens: its width, the home panel's glow and the keys that work everywhere.
 import { clamp, followDistance } from '../common.js';
+import { isTab, tabRound } from '../dialog.js';
 import { Z } from '../styles.js';
 import { IS_NATIVE, TEXT_FIELDS, hov, html } from '../util.js';
 
@@ -102,6 +103,7 @@ export const frame = {
 
   onGlobalKey(e) {
     if (this.videoEd.onKey(e)) return;
+    if (isTab(e)) tabRound(e);
     // By the physical key: the Russian layout gives another letter.
     if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
       const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;

@@ -59,6 +59,7 @@ export const history = {
       this.stop(e);
       const key = recordKey(this.findJob(id) || { id });
       const reply = await this.backend.cancelJob(key).catch(() => '');
+      if (!reply && !this.findJob(id)) return;  // the first of two clicks has removed it
       if (!reply) {
         this.addInfo('Задача уже завершилась или не найдена');
       } else if (reply === 'queued') {
@@ -113,11 +114,13 @@ export const history = {
       const recorded = recordedOf(row);
       const folder = this.folderAmongNamesakes(row);
       const isExported = isUnderWay(this.videoEd.exports.of(recordKey(row)));
+      const staying = [!recorded && !row.link && 'Исходник и сжатое видео останутся на месте.',
+        row.savedMd && 'Копия расшифровки в вашей папке останется.'].filter(Boolean);
       this.askConfirm({
         title: 'Удалить запись из истории?',
         text: row.kind === 'dictation' ? 'Надиктованный текст пропадёт из истории. Там, куда он вставлен, он останется.'
-          : `«${row.name}»${folder && ` из папки «${folder}»`}: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.${
-            recorded ? '' : ' Исходник и сжатое видео останутся на месте.'}`,
+          : [`«${row.name}»${folder && ` из папки «${folder}»`}: правки имён и текста будут потеряны, файл расшифровки в папке приложения удалится.`,
+            ...staying].join(' '),
         danger: true,
         confirmLabel: 'Удалить',
         ...(recorded && { check: recorded.check, checkHint: recorded.hint + (isExported ? ' Выгрузка ролика прервётся.' : '') }),

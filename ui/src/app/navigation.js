@@ -7,13 +7,13 @@ const FREE_AGAIN_MS = 500;
 const LISTS = ['home', 'history'];  // where one waits for a record
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
-const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], :disabled'))
+const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], [inert], :disabled'))
   && !document.querySelector('.popup');
 
 /** The lines of lists: records, known voices, speakers of a record; and a number between its buttons, which rest at its ends. */
 const ROWS = '.hrow, .person, .spk, .stepper';
 /** Where the focus was, for when that goes. */
-export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _renamedTo: null };
+export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
 
 /** The part of the window that an open list belongs to. */
 export const placeOf = ({ screen, settingsPage, activeJobId }) => (
@@ -51,7 +51,10 @@ export const navigation = {
   focusNearby() {
     const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
     const renamed = [...document.querySelectorAll('.person')].find((row) => row.querySelector('.nm')?.title === this._renamedTo);
-    const inRow = [renamed, ...this._rowsNear].map((row) => row && reachableIn(row)[0]);
+    // With the last record of a day or group that goes, too, and what stays of it is drawn anew: the place in the list is left.
+    const { list, count } = this._rowsAfter || {};
+    const after = list && [...list.querySelectorAll(ROWS)].at(-count || -1);
+    const inRow = [renamed, ...this._rowsNear, after].map((row) => row && reachableIn(row)[0]);
     const tool = document.querySelector('.ve-tools button:not(:disabled)');  // the editor's panel rests while one crops
     // A screen reader would read an old name of what stays, so each screen has a start of its own.
     const start = this.screenRef.current.firstChild;
@@ -65,9 +68,13 @@ export const navigation = {
     if (!this.screenRef.current?.contains(target)) return;
     // The panel lists the blocks of the editor's lanes, too.
     this._focusedPanel = target.closest('.side, .spanel') || (target.closest('.tl-block') && document.querySelector('.side'));
-    const row = target.closest(ROWS);
+    // The button that loads more records goes while it does, and they follow the last one.
+    const row = target.closest(ROWS) || [...target.closest('.more')?.parentElement.querySelectorAll(ROWS) || []].at(-1);
     this._renamedTo = null;
     this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
+    const list = row?.closest('.rows');
+    const rows = list && [...list.querySelectorAll(ROWS)];
+    this._rowsAfter = list && { list, count: rows.length - 1 - rows.indexOf(row) };
   },
 
   /** He writes, drags, chooses in a list or a dialog, or watches in full screen: the next key or click is meant for that. */
@@ -95,6 +102,14 @@ export const navigation = {
     this._workedAt = Date.now();
   },
   notePointer({ buttons }) { this._buttons = buttons; },
+
+  /** The first of two clicks has led to another screen: the second one isn't meant for what lies there now. */
+  ignoreOldClick(e) {
+    if (e.type === 'mousedown' && e.detail < 2) this._pressedAt = this._place;
+    if (e.detail < 2 || this._pressedAt === this._place || !this.screenRef.current?.contains(e.target)) return;
+    e.preventDefault();  // it would select a word, and the next key replace it
+    e.stopPropagation();
+  },
 
   goBackFromJob() {
     this.setState((state) => ({ screen: state.jobBackTo || 'home' }));

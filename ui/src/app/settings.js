@@ -1,6 +1,7 @@
 // Settings are written through at once: a handler changes the field the page shows and writes the key in
 // the same step. There is no "Save" and no local copy to reconcile.
 import { settingOf } from '../backend/config.js';
+import { isRunning } from '../backend/rows.js';
 import { clamp } from '../common.js';
 import { errorText } from '../format.js';
 
@@ -11,6 +12,13 @@ const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
 
 /** A switch that flips a state field and writes its setting. */
 const configToggle = (field) => function toggle() { return this.flipSwitch(field); };
+
+/** A service gets what is ready from now on, also what was begun while its switch was off, on purpose maybe. */
+const serviceToggle = (field, name) => function toggle() {
+  const isAwaited = ({ status, mode }) => status === 'recording' || (isRunning({ status }) && mode !== 'compress');
+  if (!this.flipSwitch(field) || !this.state.jobs.some(isAwaited)) return;
+  this.addInfo(`То, что сейчас записывается или расшифровывается, тоже уйдёт в ${name}`);
+};
 
 /** One of several values. */
 const configChoice = (field) => function choose(value) {
@@ -57,8 +65,8 @@ export const settings = {
   toggleLiveFilters: configToggle('liveFilters'),
   toggleCallsCleanMic: configToggle('callsCleanMic'),
   toggleObsidian: configToggle('obsidianOn'),
-  toggleWebhook: configToggle('webhookOn'),
-  toggleNotion: configToggle('notionOn'),
+  toggleWebhook: serviceToggle('webhookOn', 'n8n'),
+  toggleNotion: serviceToggle('notionOn', 'Notion'),
 
   toggleAutostart() { this.flipSwitch('autostart', (on) => this.backend.setAutostart(on)); },
   toggleExplorer() { this.flipSwitch('explorerMenu', (on) => this.backend.setContextMenu(on)); },

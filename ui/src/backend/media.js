@@ -1,5 +1,5 @@
 // Playing a record, and the commands for the video editor.
-import { errorText } from '../format.js';
+import { basename, errorText } from '../format.js';
 import { AUDIO_EXTS, isVideoPath } from '../util.js';
 
 const HLS_SCRIPT = './vendor/hls.light.min.js';
@@ -16,7 +16,8 @@ export const mediaMethods = {
   },
   async videoSrcFor(file, silent = false) {
     try {
-      await this.invoke('allow_asset', { path: file });
+      const isReplaced = await this.invoke('allow_asset', { path: file });
+      if (isReplaced) this.app.addInfo(`Плеер: под именем «${basename(file)}» теперь другой файл, звук может не совпасть с текстом`);
       return this.fileSrc(file);
     } catch (error) {
       if (!silent) this.app.addError(`Плеер: ${errorText(error)}`);

@@ -8,6 +8,7 @@ import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
 const HELD_TOGETHER_MS = 300;
+const MOST_NAMED = 5;
 const VOICE_WORK_MS = 800;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
@@ -217,13 +218,15 @@ export const recordMethods = {
     const files = this._heldFiles;
     this._heldFiles = null;
     this._askedFiles = files;
+    const names = [...files.values()].slice(0, MOST_NAMED).map((each) => `«${each}»`).join(', ');
+    const more = files.size > MOST_NAMED ? ` и ещё ${files.size - MOST_NAMED}` : '';
     const answer = (act) => () => {
       this._askedFiles = null;
       [...files.keys()].forEach(act);
     };
     return {
       title: 'Расшифровать заново?',
-      text: `${files.size === 1 ? 'Запись' : 'Записи'} ${[...files.values()].map((each) => `«${each}»`).join(', ')} вы уже `
+      text: `${files.size === 1 ? 'Запись' : 'Записи'} ${names}${more} вы уже `
         + 'правили. Новая расшифровка заменит текст и имена, правки пропадут.',
       danger: true,
       confirmLabel: 'Расшифровать заново',

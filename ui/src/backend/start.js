@@ -51,8 +51,8 @@ export const startMethods = {
     try {
       const { pending, active, held } = await this.invoke('queue_snapshot') || {};
       const add = ({ key, name, batch }, patch) => this.upsertJob(key, name, { ...patch, ...(batch && { batchId: batch }) }, 'queued');
+      if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
       (pending || []).forEach((job) => add(job, { status: 'queued' }));
-      if (active) add(active, { status: 'processing', stage: 'loading' });
       (held || []).forEach((file) => this.onHeld(file));
     } catch {
       // Their next events make the rows.

@@ -1,6 +1,7 @@
 // The foot of the editor's panel: the export button and all that happens to an export.
 import { clamp } from '../common.js';
 import { classes, linkBtn, nbsp, opt, progressBar } from '../ds.js';
+import { List } from '../list.js';
 import { Icon, html } from '../util.js';
 import { own } from './controls.js';
 
@@ -31,11 +32,11 @@ const link = (text, onClick) => onClick && linkBtn(nbsp(text), onClick);
 const line = (tone, text, ...links) => html`<p class=${`msg ${tone}`} role=${tone === 'bad' ? 'alert' : undefined}><span>${nbsp(text)}</span>${links}</p>`;
 const tied = (text) => text.replaceAll(' ', '\u00a0');
 
-const formatList = ({ options, extra, folder }) => html`<div class="pop" onClick=${own()}>
+const formatList = ({ options, extra, folder, onClose }) => html`<${List} bare onClose=${onClose}><div class="pop">
   ${options.map((option) => opt({ ...option, tick: false }))}
   ${extra && html`<hr class="hr" />${extra}`}
   ${folder && html`<hr class="hr" /><button type="button" class="opt folder" title=${folder.path} onClick=${folder.onPick}><span
-    class="micro t3">Папка · изменить</span><span class="cut">${folder.label}</span></button>`}</div>`;
+    class="micro t3">Папка · изменить</span><span class="cut">${folder.label}</span></button>`}</div><//>`;
 
 function exportButton({ format, onExport }, off = false) {
   const state = { class: 'btn sm primary', 'aria-disabled': off || undefined };

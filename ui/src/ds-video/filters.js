@@ -32,9 +32,16 @@ function nameField({ value, onCommit, onCancel }) {
     onBlur=${(e) => document.hasFocus() && finish(e.currentTarget, true)} onClick=${own()} onDblClick=${own()} />`;
 }
 
+/** With the row its focus would go. */
+const removing = (o) => ({ currentTarget }) => {
+  const row = currentTarget.closest('.flt-row');
+  (row.nextElementSibling || row.previousElementSibling)?.focus();
+  o.onRemove();
+};
+
 function rowAction({ key, altKey }, o) {
   if (altKey && (key === 'ArrowUp' || key === 'ArrowDown')) return () => o.onMove(key === 'ArrowUp' ? -1 : 1);
-  if (key === 'Delete' || (IS_MAC && key === 'Backspace')) return o.onRemove;
+  if (key === 'Delete' || (IS_MAC && key === 'Backspace')) return removing(o);
   return key === 'F2' ? o.onRename : null;
 }
 
@@ -45,7 +52,7 @@ export function filterRow(o) {
     if (!action) return keyboard.onKeyDown?.(e);
     e.preventDefault();
     e.stopPropagation();
-    return action();
+    return action(e);
   };
   const button = (cls, icon, onClick, attributes) => html`<button type="button" class=${cls} ...${attributes} onClick=${own(onClick)}
     onDblClick=${own()}>${icon}</button>`;
@@ -55,7 +62,7 @@ export function filterRow(o) {
     ${button('eye', Icon(o.on ? 'i-eye' : 'i-eye-off', 15), o.onEye, { 'aria-pressed': !!o.on, 'aria-label': o.eyeLabel, title: o.eyeTitle })}
     ${o.rename ? nameField(o.rename) : html`<span class="name grow cut">${o.title}</span>`}
     ${o.bad && html`<span class="alert" title="Ошибка">${Icon('i-alert', 14, 2.6)}</span>`}
-    ${!o.rename && button('remove', Icon('i-trash', 14), o.onRemove, { 'aria-label': o.removeLabel, title: 'Удалить' })}</div>`;
+    ${!o.rename && button('remove', Icon('i-trash', 14), removing(o), { 'aria-label': o.removeLabel, title: 'Удалить' })}</div>`;
 }
 
 export const menuPlace = ({ x, y, items }, { innerWidth = 1200, innerHeight = 800 } = globalThis) => ({

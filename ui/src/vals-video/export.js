@@ -24,6 +24,7 @@ function formatVals(app, editor) {
       if (!vEd.openSel) app.backend.loadRecording();
       editor.set({ openSel: vEd.openSel ? null : 'format' });
     },
+    onClose: () => editor.closeList(),
     options: Object.entries(FORMATS).map(([key, [label, meta]]) => (
       { label, meta, on: key === format, onClick: choose(key === format ? {} : { format: key, fps: defaultFps(key) }) })),
     choices: [

@@ -8,6 +8,11 @@ export function caretOffset(element) {
   return before.toString().length;
 }
 
+export function selectRange(range) {
+  window.getSelection().removeAllRanges();
+  window.getSelection().addRange(range);
+}
+
 export function putCaret(element, atEnd) {
   element.focus();
   const selection = window.getSelection();

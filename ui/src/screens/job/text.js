@@ -4,7 +4,7 @@
 import { lineSecond } from '../../app/reading.js';
 import { clamp } from '../../common.js';
 import { Component, createRef, html } from '../../util.js';
-import { caretOffset, putCaret, putCaretAt, selectWordAtCaret, selectedIn } from './caret.js';
+import { caretOffset, putCaret, putCaretAt, selectRange, selectWordAtCaret, selectedIn } from './caret.js';
 import { Part } from './text-part.js';
 
 const PART = 40;
@@ -174,11 +174,13 @@ export class RecordText extends Component {
   onEnter(e) {
     const found = this.target(e);
     if (found && found.index !== this.stop) this.tabStop(found.index);
+    if (this.caret && found?.control.contains(this.caret.startContainer)) selectRange(this.caret);
+    this.caret = null;
   }
 
   onClick(e) {
     const { app, id, openMenu } = this.props;
-    if ((this.hasTurned || !this.isPressed) && e.detail > 1) return;
+    if (this.hasTurned && e.detail > 1) return;
     const found = this.target(e);
     if (!found) this.onWordsClick(e);
     if (!found || found.isWords) return;
@@ -230,12 +232,6 @@ export class RecordText extends Component {
   }
 
   onMouseDown(e) {
-    // The first of two clicks has opened the record: the second one would select a word, and the next key replace it.
-    this.isPressed ||= e.detail < 2;
-    if (!this.isPressed) {
-      e.preventDefault();
-      return;
-    }
     // The first of two clicks has led to where the text is corrected, and other words lie under the pointer now.
     if (this.hasTurned && e.detail > 1) {
       e.preventDefault();
@@ -255,7 +251,14 @@ export class RecordText extends Component {
 
   onLeave(e) {
     const found = this.target(e);
-    if (found?.isWords) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
+    if (!found?.isWords) return;
+    this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
+    // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
+    const selection = window.getSelection();
+    const isForGood = document.activeElement !== found.control;  // the window keeps its place
+    if (!isForGood || !found.control.contains(selection.anchorNode)) return;
+    this.caret = selection.getRangeAt(0);
+    selection.removeAllRanges();
   }
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
@@ -272,8 +275,7 @@ export class RecordText extends Component {
   selectAll() {
     const range = document.createRange();
     range.selectNode(this.root.current);
-    window.getSelection().removeAllRanges();
-    window.getSelection().addRange(range);
+    selectRange(range);
   }
 
   /** The selected lines, also those that aren't drawn yet when all are. */
