@@ -103,13 +103,16 @@ void Detector::follow_recording() {
     if (!running || !running->is_call) return;
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
-    if (recorded_ && !recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
     if (!recorded_) return;
+    recorded_->decided = recorded_->answered = true;
+    if (!recorded_->is_noticed()) {  // it may come to nothing
+        recorded_ = nullptr;
+        return;
+    }
     if (std::exchange(recorded_->recording, running->number) != running->number)
         for (const audio_in::Pause& mute : recorded_->mutes()->all()) running->mutes.add(mute);
     else if (const auto& mute = recorded_->mute())
         running->mutes.add(*mute);
-    recorded_->decided = recorded_->answered = true;
     running->doubt(recorded_->may_be_over_since());
 }
 
@@ -140,7 +143,9 @@ void Detector::forget_ended() {
         const ProgramCall ended = *call;
         call = seen_.erase(call);
         if (!ended.is_noticed() || ended_ == ended.recording) continue;
-        if (ended.browser && (ended.declined || ended.recording > 0)) refused_.insert(ended.app.id);
+        const bool plays_on = !ended.is_silent_after_hanging_up();
+        if (ended.browser && plays_on && (ended.declined || ended.recording > 0))
+            refused_.insert(ended.app.id);
         tell_end(ended);
     }
 }
@@ -219,7 +224,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 void Detector::listen_ahead(const base::Json& settings) {
     calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
-        return call.may_become_one() && (rule == CallRule::audio || rule == CallRule::video) &&
+        const bool waits = call.is_noticed() && !call.decided && !call.has_hung_up();  // muted by now
+        return (call.may_become_one() || waits) && (rule == CallRule::audio || rule == CallRule::video) &&
                !call.answered && !was_at_start(call) && !refused_.contains(call.app.id);
     }));
 }
