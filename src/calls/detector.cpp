@@ -104,15 +104,13 @@ void Detector::follow_recording() {
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
     if (!recorded_) return;
-    recorded_->decided = recorded_->answered = true;
-    if (!recorded_->is_noticed()) {  // it may come to nothing
-        recorded_ = nullptr;
-        return;
-    }
     if (std::exchange(recorded_->recording, running->number) != running->number)
         for (const audio_in::Pause& mute : recorded_->mutes()->all()) running->mutes.add(mute);
     else if (const auto& mute = recorded_->mute())
         running->mutes.add(*mute);
+    recorded_->decided = recorded_->answered = true;
+    if (!recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
+    if (!recorded_) return;
     running->doubt(recorded_->may_be_over_since());
 }
 
@@ -257,7 +255,7 @@ void Detector::publish() {
     const ProgramCall* current = shown && !shown->is_silent_after_hanging_up() ? shown : nullptr;
     if (!shown || shown->let_go())
         for (const ProgramCall& call : seen_)
-            if (call.may_become_one() && !call.let_go()) current = &call;
+            if (call.may_become_one() && !call.has_hung_up()) current = &call;
     calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt, current ? current->app : CallApp{});
 }
 

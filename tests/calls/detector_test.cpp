@@ -200,6 +200,8 @@ const Story kStories[] = {
      {{26, accept}},
      {"com.tinyspeck.slackmacgap 26-50"},
      1},
+    // That he is muted, and didn't hang up, is only known once it is a call.
+    {"AlsoWhileTheMicrophoneIsLetGo", {{kZoom, 0, 40, 2, 20}}, {{5, accept}}, {"us.zoom.xos 5-6 20-40"}},
     {"WhatIsRecordedAfterACallIsNoneOfIt", {{kTeams, 0, 20}}, {{24, accept}, {38, stop}}, {" 24-38"}, 1},
     {"ButNotWhenHeHadBegunBefore", {{kTeams, 6, 20}}, {{3, accept}, {30, stop}}, {" 3-30"}},
     {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 0-10"}},
@@ -219,6 +221,7 @@ const Story kStories[] = {
     {"AlsoBeforeTheCallIsKnownForOne", {{kZoom, 0, 40, 2, 4, true}}, {}, {"us.zoom.xos 0-2 4-40"}},
     {"AndWhileItBecomesKnown", {{kZoom, 0, 40, 4, 12, true}}, {}, {"us.zoom.xos 0-4 12-40"}},
     {"InABrowserForLonger", {{kBrowser, 0, 40, 3, 20, true}}, {}, {"chromium 0-3 20-40"}},
+    {"AlsoWhenTheUserStartedBefore", {{kBrowser, 0, 40, 4, 20, true}}, {{2, accept}}, {"chromium 2-4 20-40"}},
     {"AndWhenItsMicrophoneIsGoneByThen", {{kZoom, 0, 40, 3, 24}}, {}, {"us.zoom.xos 0-3 24-40"}},
     {"WhatIsSaidAfterACallWhoseMicrophoneStaysOpenIsLeftOut",
      {{kZoom, 0, 70, 0, 0, false, 20}},
