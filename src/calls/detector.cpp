@@ -141,8 +141,7 @@ void Detector::forget_ended() {
         const ProgramCall ended = *call;
         call = seen_.erase(call);
         if (!ended.is_noticed() || ended_ == ended.recording) continue;
-        const bool plays_on = !ended.is_silent_after_hanging_up();
-        if (ended.browser && plays_on && (ended.declined || ended.recording > 0))
+        if (ended.browser && !ended.fell_silent() && (ended.declined || ended.recording > 0))
             refused_.insert(ended.app.id);
         tell_end(ended);
     }

@@ -47,6 +47,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     keep_since(both_since_, holder.mic && holder.output, now);
     keep_since(missing_since_, !uses_both, now);
     keep_since(silent_since_, !holder.output, now);
+    fell_silent_ = let_go_ && (fell_silent_ || silent_since_);
     if (!noticed_ || tentative_) {
         if (!active_since_) first_word_ = last_check_;
         if (!active_since_ && !noticed_) decided = answered = false;  // that one came to nothing

@@ -212,7 +212,7 @@ const Story kStories[] = {
      {"chromium 1-9", "chromium 18-50"}},
     {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}, 1},
     {"ButNotWhenItFellSilentBefore",
-     {{kBrowser, 0, 20}, {kBrowser, 30, 50}},
+     {{kBrowser, 0, 20}, {kBrowser, 26, 50, 26, 30}},
      {{22, stop}},
      {"chromium 0-20", "chromium 30-50"}},
     {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
@@ -449,6 +449,21 @@ TEST_F(Detection, TheOfferOfTheNextCallIsNotCoveredByTheSummaryOfTheLast) {
     finish();
     EXPECT_THAT(sent("call:text_saved"), SizeIs(1));
     EXPECT_THAT(sent("call:saved"), IsEmpty());
+}
+
+TEST_F(Detection, ASummaryThatGoesIsNoAnswerToTheNextCall) {
+    rule(kZoom, "audio");
+    start();
+    hear(12, 0.25f);
+    finish();
+    ASSERT_THAT(sent("call:saved"), SizeIs(1));
+    hold(kZoom);
+    run(3);
+    let_go(kZoom);  // muted: it may have hung up as well
+    run(5);
+    calls::dismiss(calls);
+    run(5);
+    EXPECT_EQ(recorded(), kZoom);
 }
 
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
