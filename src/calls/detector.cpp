@@ -120,7 +120,7 @@ void Detector::end_recording() {
     const ProgramCall& call = *recorded_;
     const bool next_waits = call.has_hung_up() && !undecided().empty();
     if (!call.replaced && !call.is_over(now_) && !next_waits) return;
-    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_become_one)) return;
+    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_come)) return;
     base::log_info("созвон {} кончился — останавливаю запись", call.app.id);
     ended_ = call.recording;
     recorded_ = nullptr;
@@ -221,9 +221,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 void Detector::listen_ahead(const base::Json& settings) {
     calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
-        const bool waits = call.is_noticed() && !call.decided && !call.has_hung_up();  // muted by now
-        return (call.may_become_one() || waits) && (rule == CallRule::audio || rule == CallRule::video) &&
-               !call.answered && !was_at_start(call) && !refused_.contains(call.app.id);
+        return call.may_come() && (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
+               !was_at_start(call) && !refused_.contains(call.app.id);
     }));
 }
 

@@ -19,6 +19,10 @@ public:
     bool is_followed_by(const AudioHolder& holder, Instant now) const;
 
     bool may_become_one() const { return active_since_ && !noticed_; }
+    // Or it was muted before anything was decided, if it isn't over: that shows within seconds.
+    bool may_come() const {
+        return may_become_one() || (noticed_ && selected && !decided && let_go_ && !hung_up_);
+    }
     bool is_noticed() const { return noticed_; }
     // It was selected in the middle of what must be a call: to be asked about, until the usual time has
     // passed.
