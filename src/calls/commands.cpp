@@ -167,7 +167,8 @@ base::Result<> start_named(Calls& calls, const std::optional<std::string>& name)
 }
 
 void dismiss(Calls& calls) {
-    if (auto call = calls.detected(); call && !calls.is_recording()) calls.set_declined(call->id);
+    const bool answers = calls.last_saved().is_null();  // a summary goes by itself
+    if (auto call = calls.detected(); call && answers && !calls.is_recording()) calls.set_declined(call->id);
     put_badge_away(calls);
 }
 

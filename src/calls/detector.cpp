@@ -103,13 +103,14 @@ void Detector::follow_recording() {
     if (!running || !running->is_call) return;
     auto call = std::ranges::find(seen_, running->number, &ProgramCall::recording);
     recorded_ = call == seen_.end() ? call_of(base::lower_ascii(running->app.id)) : &*call;
-    if (recorded_ && !recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
     if (!recorded_) return;
     if (std::exchange(recorded_->recording, running->number) != running->number)
         for (const audio_in::Pause& mute : recorded_->mutes()->all()) running->mutes.add(mute);
     else if (const auto& mute = recorded_->mute())
         running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
+    if (!recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
+    if (!recorded_) return;
     running->doubt(recorded_->may_be_over_since());
 }
 
@@ -119,7 +120,7 @@ void Detector::end_recording() {
     const ProgramCall& call = *recorded_;
     const bool next_waits = call.has_hung_up() && !undecided().empty();
     if (!call.replaced && !call.is_over(now_) && !next_waits) return;
-    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_become_one)) return;
+    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_come)) return;
     base::log_info("созвон {} кончился — останавливаю запись", call.app.id);
     ended_ = call.recording;
     recorded_ = nullptr;
@@ -140,7 +141,8 @@ void Detector::forget_ended() {
         const ProgramCall ended = *call;
         call = seen_.erase(call);
         if (!ended.is_noticed() || ended_ == ended.recording) continue;
-        if (ended.browser && (ended.declined || ended.recording > 0)) refused_.insert(ended.app.id);
+        if (ended.browser && !ended.fell_silent() && (ended.declined || ended.recording > 0))
+            refused_.insert(ended.app.id);
         tell_end(ended);
     }
 }
@@ -219,8 +221,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 void Detector::listen_ahead(const base::Json& settings) {
     calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
-        return call.may_become_one() && (rule == CallRule::audio || rule == CallRule::video) &&
-               !call.answered && !was_at_start(call) && !refused_.contains(call.app.id);
+        return call.may_come() && (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
+               !was_at_start(call) && !refused_.contains(call.app.id);
     }));
 }
 
@@ -251,7 +253,7 @@ void Detector::publish() {
     const ProgramCall* current = shown && !shown->is_silent_after_hanging_up() ? shown : nullptr;
     if (!shown || shown->let_go())
         for (const ProgramCall& call : seen_)
-            if (call.may_become_one() && !call.let_go()) current = &call;
+            if (call.may_become_one() && !call.has_hung_up()) current = &call;
     calls_.set_detected(shown ? std::optional(shown->app) : std::nullopt, current ? current->app : CallApp{});
 }
 

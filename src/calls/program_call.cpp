@@ -47,8 +47,10 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     keep_since(both_since_, holder.mic && holder.output, now);
     keep_since(missing_since_, !uses_both, now);
     keep_since(silent_since_, !holder.output, now);
+    fell_silent_ = let_go_ && (fell_silent_ || silent_since_);
     if (!noticed_ || tentative_) {
         if (!active_since_) first_word_ = last_check_;
+        if (!active_since_ && !noticed_) decided = answered = false;  // that one came to nothing
         keep_since(active_since_, selected && uses_both, now);
         notice(now);
     }
@@ -74,7 +76,7 @@ void ProgramCall::see_microphone(const AudioHolder& holder, const SoundUse& use,
         mute_ = mute_.value_or(audio_in::Pause{now, {}});
     else if (mute_)
         mute_->end = last_check_;
-    if (noticed_ && holder.muted) mic_seen_ = now;
+    if (holder.muted && (noticed_ || (active_since_ && holder.output))) mic_seen_ = now;
     away_since_.reset();
     let_go_.reset();
     lost_ = hung_up_ = false;

@@ -19,6 +19,10 @@ public:
     bool is_followed_by(const AudioHolder& holder, Instant now) const;
 
     bool may_become_one() const { return active_since_ && !noticed_; }
+    // Or it was muted before anything was decided, if it isn't over: that shows within seconds.
+    bool may_come() const {
+        return may_become_one() || (noticed_ && selected && !decided && let_go_ && !hung_up_);
+    }
     bool is_noticed() const { return noticed_; }
     // It was selected in the middle of what must be a call: to be asked about, until the usual time has
     // passed.
@@ -35,6 +39,7 @@ public:
     std::optional<Instant> may_be_over_since() const { return let_go_ ? let_go_ : silent_since_; }
     bool has_hung_up() const { return hung_up_; }                                  // that is certain
     bool is_silent_after_hanging_up() const { return hung_up_ && silent_since_; }  // in a browser, too
+    bool fell_silent() const { return fell_silent_; }  // since it let go: a page that plays later is another
     const std::optional<audio_in::Pause>& mute() const { return mute_; }  // the program doesn't hear the user
     std::shared_ptr<const audio_in::PauseList> mutes() const { return mutes_; }  // all, also those to come
 
@@ -67,7 +72,7 @@ private:
     int restarts_ = 0;                   // of the sound server until then
     std::optional<Instant> away_since_;  // it holds none
     bool lost_ = false;                  // which was unplugged, or went with the sound server
-    bool hung_up_ = false;
+    bool hung_up_ = false, fell_silent_ = false;
     std::optional<Instant> let_go_;
     std::optional<audio_in::Pause> mute_;
     std::shared_ptr<audio_in::PauseList> mutes_ = std::make_shared<audio_in::PauseList>();

@@ -200,15 +200,33 @@ const Story kStories[] = {
      {{26, accept}},
      {"com.tinyspeck.slackmacgap 26-50"},
      1},
+    // That he is muted, and didn't hang up, is only known once it is a call.
+    {"AlsoWhileTheMicrophoneIsLetGo", {{kZoom, 0, 40, 2, 20}}, {{5, accept}}, {"us.zoom.xos 5-6 20-40"}},
     {"WhatIsRecordedAfterACallIsNoneOfIt", {{kTeams, 0, 20}}, {{24, accept}, {38, stop}}, {" 24-38"}, 1},
     {"ButNotWhenHeHadBegunBefore", {{kTeams, 6, 20}}, {{3, accept}, {30, stop}}, {" 3-30"}},
     {"AStopHoldsWhileTheUserIsMuted", {{kZoom, 0, 60, 14, 38}}, {{10, stop}}, {"us.zoom.xos 0-10"}},
+    {"AndBeforeTheCallIsKnownForOne", {{kBrowser, 0, 40}}, {{1, accept}, {10, stop}}, {"chromium 1-10"}},
+    {"ButNotForTheNextTry",
+     {{kBrowser, 0, 10}, {kBrowser, 18, 50}},
+     {{1, accept}, {9, stop}},
+     {"chromium 1-9", "chromium 18-50"}},
     {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}, 1},
+    {"ButNotWhenItFellSilentBefore",
+     {{kBrowser, 0, 20}, {kBrowser, 26, 50, 26, 30}},
+     {{22, stop}},
+     {"chromium 0-20", "chromium 30-50"}},
     {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
     {"AlsoWhenHeIsMutedForAMoment", {{kZoom, 0, 40, 14, 18}}, {}, {"us.zoom.xos 0-14 18-40"}},
     {"AlsoWhenTheMicrophoneIsKept", {{kZoom, 0, 60, 14, 38, true}}, {}, {"us.zoom.xos 0-14 38-60"}},
     {"AlsoBeforeTheCallIsKnownForOne", {{kZoom, 0, 40, 2, 4, true}}, {}, {"us.zoom.xos 0-2 4-40"}},
     {"AndWhileItBecomesKnown", {{kZoom, 0, 40, 4, 12, true}}, {}, {"us.zoom.xos 0-4 12-40"}},
+    {"InABrowserForLonger", {{kBrowser, 0, 40, 3, 20, true}}, {}, {"chromium 0-3 20-40"}},
+    {"AlsoWhenTheUserStartedBefore", {{kBrowser, 0, 40, 4, 20, true}}, {{2, accept}}, {"chromium 2-4 20-40"}},
+    {"AndWhenItsMicrophoneIsGoneByThen", {{kZoom, 0, 40, 3, 24}}, {}, {"us.zoom.xos 0-3 24-40"}},
+    {"AlsoRightAfterAnotherCall",
+     {{kZoom, 0, 20}, {kZoom, 24, 60, 27, 40}},
+     {},
+     {"us.zoom.xos 0-20", "us.zoom.xos 24-27 40-60"}},
     {"WhatIsSaidAfterACallWhoseMicrophoneStaysOpenIsLeftOut",
      {{kZoom, 0, 70, 0, 0, false, 20}},
      {},
@@ -435,6 +453,21 @@ TEST_F(Detection, TheOfferOfTheNextCallIsNotCoveredByTheSummaryOfTheLast) {
     finish();
     EXPECT_THAT(sent("call:text_saved"), SizeIs(1));
     EXPECT_THAT(sent("call:saved"), IsEmpty());
+}
+
+TEST_F(Detection, ASummaryThatGoesIsNoAnswerToTheNextCall) {
+    rule(kZoom, "audio");
+    start();
+    hear(12, 0.25f);
+    finish();
+    ASSERT_THAT(sent("call:saved"), SizeIs(1));
+    hold(kZoom);
+    run(3);
+    let_go(kZoom);  // muted: it may have hung up as well
+    run(5);
+    calls::dismiss(calls);
+    run(5);
+    EXPECT_EQ(recorded(), kZoom);
 }
 
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
