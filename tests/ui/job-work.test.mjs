@@ -456,7 +456,7 @@ test('the player is worked by the keyboard, a time in the text by a click', () =
 test('an answer grows in its place and stays with the record', () => withRecord({ ai: { chat: CHAT.slice(0, 2) } }, async (page) => {
   await page.getByRole('tab', { name: 'Конспект' }).click();
   await page.getByRole('button', { name: 'Ключевые моменты' }).click();
-  await page.getByRole('button', { name: 'Сделать конспект' }).click();
+  await page.getByRole('button', { name: 'Сделать конспект' }).dblclick();  // the button that stops it lies there then
   await page.waitForFunction(() => fake.named('ai_summarize').length);
   const run = await page.evaluate(() => fake.named('ai_summarize')[0]);
   assert.deepEqual([run.key, run.promptId], [KEY, 'key']);

@@ -101,9 +101,10 @@ export const navigation = {
   ignoreOldClick(e) {
     if (e.type === 'mousedown') {
       const { at, x, y, place } = this._pressed;
-      const isSecond = e.timeStamp - at < SLOW_DOUBLE_CLICK_MS && Math.hypot(e.clientX - x, e.clientY - y) < 5;
-      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, place: isSecond ? place : this._place };
-      this._isOldClick = isSecond && place !== this._place && this.screenRef.current.contains(e.target);
+      const isNear = Math.hypot(e.clientX - x, e.clientY - y) < 5;
+      this._isSecondClick = e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS);
+      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, place: this._isSecondClick ? place : this._place };
+      this._isOldClick = this._isSecondClick && place !== this._place && this.screenRef.current.contains(e.target);
     }
     if (!this._isOldClick || !e.detail) return;
     e.preventDefault();  // it would select a word, and the next key replace it
