@@ -10,8 +10,8 @@ namespace video_export {
 
 namespace {
 
-constexpr double kReserve = 2e9;        // bytes that an export leaves free
-constexpr double kSoundRate = 192'000;  // bytes a second of the raw mix
+constexpr double kReserve = 2e9;        // bytes that an export leaves free where it works
+constexpr double kSoundRate = 192'000;  // bytes a second of the raw mix; the result's is an eighth
 
 double bits_per_second(const Export& work) {
     const ExportJob& job = work.job;
@@ -23,11 +23,16 @@ double bits_per_second(const Export& work) {
     return std::max(source_rate * scale * 1.5, pixel_rate * 0.02);
 }
 
-// The picture counts twice: its pieces stay until the result is whole.
-double needed_bytes(const Export& work) {
+struct Need {
+    double working, result;  // bytes
+};
+
+// The picture counts twice where the work is done: its pieces stay until the result is whole.
+Need needed_bytes(const Export& work) {
     const double seconds = static_cast<double>(work.job.frames) / work.job.fps;
-    const double sound_rate = work.job.audio == Audio::none ? 0 : kSoundRate;
-    return seconds * (2 * bits_per_second(work) / 8 + sound_rate) + kReserve;
+    const double picture = seconds * bits_per_second(work) / 8;
+    const double sound = work.job.audio == Audio::none ? 0 : seconds * kSoundRate;
+    return {.working = 2 * picture + sound + kReserve, .result = picture + sound / 8};
 }
 
 std::string size_text(double bytes) {
@@ -38,8 +43,11 @@ std::string size_text(double bytes) {
 }  // namespace
 
 Result<> check_room(const Export& work) {
-    const double needed = needed_bytes(work);
-    for (const fs::path& folder : {work.work_parent, work.destination.folder}) {
+    const Need need = needed_bytes(work);
+    // The result may go to a memory stick, where nothing else needs room.
+    const std::pair<fs::path, double> folders[] = {{work.work_parent, need.working},
+                                                   {work.destination.folder, need.result}};
+    for (const auto& [folder, needed] : folders) {
         auto free = screenrec::free_disk_bytes(folder);
         if (!free || *free >= needed) continue;
         auto label = screenrec::volume_label_of(folder);

@@ -190,22 +190,32 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
-test('the second of two clicks that lead to another screen selects no word there and opens no record', () => withRecord({}, async (page) => {
-  const screenAfter = async (element) => {
-    await element.hover();
-    await page.mouse.down({ clickCount: 2 });
-    await page.mouse.up({ clickCount: 2 });
+test('the second of two clicks that lead to another screen opens no record and selects no word there', () => withRecord({}, async (page) => {
+  await page.evaluate(() => {
+    window.now = 0;
+    Object.defineProperty(Event.prototype, 'timeStamp', { get: () => window.now });
+  });
+  const clickAfter = async (ms) => {
+    await page.evaluate((more) => { window.now += more; }, ms);
+    await page.mouse.down();
+    await page.mouse.up();
     return page.evaluate(() => app.stateApplied().then(() => [app.state.screen, document.activeElement.isContentEditable]));
   };
-  const row = page.locator('.hrow .nm >> visible=true').first();
-  assert.deepEqual(await screenAfter(page.locator('[data-idx="4"] > span')), ['job', false]);
   await segments(page);
+  await words(page, 4).hover();
   await page.evaluate(() => app.goHistory());
-  assert.deepEqual(await screenAfter(row), ['history', false]);
-  await row.click();
-  assert.deepEqual(await screenAfter(words(page, 4)), ['job', false]);
-  await words(page, 4).dblclick();
-  assert.equal(await page.evaluate(() => document.activeElement.isContentEditable), true);
+  await clickAfter(1000);
+  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+  assert.deepEqual(await clickAfter(450), ['job', false]);
+  assert.deepEqual(await clickAfter(1000), ['job', true]);
+
+  await page.evaluate(() => app.goHistory());
+  await page.locator('.hrow .nm >> visible=true').first().hover();
+  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+  await clickAfter(1000);
+  await page.evaluate(() => app.goHistory());
+  assert.equal((await clickAfter(450))[0], 'history');
+  assert.equal((await clickAfter(1000))[0], 'job');
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {
@@ -455,7 +465,7 @@ test('the player is worked by the keyboard, a time in the text by a click', () =
 test('an answer grows in its place and stays with the record', () => withRecord({ ai: { chat: CHAT.slice(0, 2) } }, async (page) => {
   await page.getByRole('tab', { name: 'Конспект' }).click();
   await page.getByRole('button', { name: 'Ключевые моменты' }).click();
-  await page.getByRole('button', { name: 'Сделать конспект' }).click();
+  await page.getByRole('button', { name: 'Сделать конспект' }).dblclick();  // the button that stops it lies there then
   await page.waitForFunction(() => fake.named('ai_summarize').length);
   const run = await page.evaluate(() => fake.named('ai_summarize')[0]);
   assert.deepEqual([run.key, run.promptId], [KEY, 'key']);

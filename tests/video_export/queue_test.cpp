@@ -3,6 +3,7 @@
 
 #include "base/hash.h"
 #include "config/config.h"
+#include "platform/volumes.h"
 #include "record_files/exports.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
@@ -241,6 +242,17 @@ TEST_F(QueueTest, ResultCrossesToAnotherVolume) {
     placed = video_export::place_result(out / "result", {far, "b.mp4"}, [](const fs::path&) {}, {});
     EXPECT_THAT(placed.error().text, HasSubstr("Выберите папку на другом диске"));
     EXPECT_EQ(base::entries_of(far).size(), 2u);
+}
+
+TEST_F(QueueTest, MemoryStickNeedsRoomForTheResultOnly) {
+    video_export::Export work = video_export::prepare_export(job()).value();
+    work.work_parent.clear();
+    const uint64_t free = platform::free_bytes(out).value();
+    work.probe.width = 192, work.probe.height = 96, work.probe.duration_ms = 1000;
+    work.probe.file_size = free / 2;  // half as much again is reckoned with
+    EXPECT_TRUE(video_export::check_room(work));
+    work.probe.file_size = free;
+    EXPECT_THAT(video_export::check_room(work).error().text, StartsWith("Не хватает места"));
 }
 
 TEST_F(QueueTest, StartAfterAKillFindsHalfACopyOnAnotherVolume) {

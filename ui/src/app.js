@@ -80,7 +80,7 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListShown: false,
-      ...NOWHERE, _typed: {}, _buttons: 0, _pressedAt: null, _stoppedAt: 0,
+      ...NOWHERE, _typed: {}, _buttons: 0, _pressed: {}, _stoppedAt: 0,
       // AI runs
       _aiGen: 0, _questions: new Map(),
     });

@@ -339,7 +339,8 @@ export const ai = {
     return [{ role: 'user', content: asked || this._aiLastAsk || '', at }, { role: 'assistant', content, at }];
   },
 
-  cancelAi() {
+  cancelAi(e) {
+    if (e?.detail && this._isSecondClick) return;  // the first one has begun the answer
     this.backend.aiCancel();
     this.aiEndSteps('cancelled');
     // Late events of the orphaned stream must not paint over a new answer.

@@ -4,6 +4,7 @@ import { invoke } from '../native.js';
 
 const WRITING_MS = 10000;  // who pauses for longer has finished
 const FREE_AGAIN_MS = 500;
+const SLOW_DOUBLE_CLICK_MS = 700;  // desktops take 400 for one, many people more
 const LISTS = ['home', 'history'];  // where one waits for a record
 
 /** Also for a moment while Tab leads from a changed field to the next control. */
@@ -105,8 +106,14 @@ export const navigation = {
 
   /** The first of two clicks has led to another screen: the second one isn't meant for what lies there now. */
   ignoreOldClick(e) {
-    if (e.type === 'mousedown' && e.detail < 2) this._pressedAt = this._place;
-    if (e.detail < 2 || this._pressedAt === this._place || !this.screenRef.current?.contains(e.target)) return;
+    if (e.type === 'mousedown') {
+      const { at, x, y, place } = this._pressed;
+      const isNear = Math.hypot(e.clientX - x, e.clientY - y) < 5;
+      this._isSecondClick = e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS);
+      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, place: this._isSecondClick ? place : this._place };
+      this._isOldClick = this._isSecondClick && place !== this._place && this.screenRef.current.contains(e.target);
+    }
+    if (!this._isOldClick || !e.detail) return;
     e.preventDefault();  // it would select a word, and the next key replace it
     e.stopPropagation();
   },
