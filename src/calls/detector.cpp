@@ -109,9 +109,10 @@ void Detector::follow_recording() {
     else if (const auto& mute = recorded_->mute())
         running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
-    if (!recorded_->is_noticed()) recorded_ = nullptr;  // it may come to nothing
-    if (!recorded_) return;
-    running->doubt(recorded_->may_be_over_since());
+    if (recorded_->is_noticed())
+        running->doubt(recorded_->may_be_over_since());
+    else
+        recorded_ = nullptr;  // it may come to nothing
 }
 
 // What is heard since the program let go waits: it may be the beginning of the next call.
