@@ -107,11 +107,11 @@ export const navigation = {
   /** The first of two clicks has led to another screen: the second one isn't meant for what lies there now. */
   ignoreOldClick(e) {
     if (e.type === 'mousedown') {
-      const { at, x, y, place } = this._pressed;
+      const { at, x, y, screen } = this._pressed;
       const isNear = Math.hypot(e.clientX - x, e.clientY - y) < 5;
       this._isSecondClick = e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS);
-      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, place: this._isSecondClick ? place : this._place };
-      this._isOldClick = this._isSecondClick && place !== this._place && this.screenRef.current.contains(e.target);
+      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, screen: this._isSecondClick ? screen : this.state.screen };
+      this._isOldClick = this._isSecondClick && screen !== this.state.screen && this.screenRef.current.contains(e.target);
     }
     if (!this._isOldClick || !e.detail) return;
     e.preventDefault();  // it would select a word, and the next key replace it
