@@ -9,8 +9,23 @@
 
 #include "base/files.h"
 #include "base/numbers.h"
+#include "base/text.h"
 
 namespace base {
+
+namespace {
+
+constexpr std::string_view kRefusedSigns = "<>:\"\\|?*";
+
+// Tried, as drivers answer differently, and a network drive doesn't tell what lies behind it.
+bool takes_all_signs(const fs::path& folder) {
+    const fs::path probe = folder / ("." + unique_temp_name(kRefusedSigns));
+    const Fd file(::open(probe.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (file) ::unlink(probe.c_str());
+    return static_cast<bool>(file);
+}
+
+}  // namespace
 
 uint64_t size_of(const fs::path& file) {
     auto stamp = file_stamp(file);
@@ -48,6 +63,21 @@ void remove_leavings(const fs::path& folder, std::string_view start) {
         const auto pid = parse_int<int>(rest.substr(0, rest.find('-')));
         if (pid && (*pid == ::getpid() || ::kill(*pid, 0) != 0)) remove_with_contents(entry);
     }
+}
+
+std::string portable_name(std::string_view name) {
+    std::string portable;
+    for (char32_t c : to_utf32(name)) {
+        const bool refused =
+            is_control(c) || c == '/' || (c < 128 && kRefusedSigns.contains(static_cast<char>(c)));
+        append_utf8(portable, refused ? U'_' : c);
+    }
+    return portable;
+}
+
+std::string name_for(const fs::path& folder, const std::string& wanted) {
+    const std::string portable = portable_name(wanted);
+    return portable == wanted || takes_all_signs(folder) ? wanted : portable;
 }
 
 std::chrono::nanoseconds age_of(const fs::path& path) {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -22,6 +23,11 @@ std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folde
 // What killed programs have left in a folder under names that begin so and go on with the program's id; this
 // one's may have been theirs.
 void remove_leavings(const std::filesystem::path& folder, std::string_view start);
+
+// With "_" for each sign that memory sticks and other systems refuse in a name.
+std::string portable_name(std::string_view name);
+// That name where the folder's disk refuses such signs, else the wanted one.
+std::string name_for(const std::filesystem::path& folder, const std::string& wanted);
 
 // Since the last change; 0 for a time in the future, the longest of all for what isn't there.
 std::chrono::nanoseconds age_of(const std::filesystem::path& path);

@@ -180,7 +180,8 @@ base::Result<CopyNames> copy_names(const fs::path& source, const std::string& su
             "суффикс сжатого файла должен быть коротким фрагментом имени без слешей и служебных символов");
     size_t room = kLongestName - suffix.size() - std::string_view(" (999).part.mp4").size();
     std::string stem(base::first_bytes(source.stem().native(), room));
-    return CopyNames{stem + suffix + ".mp4", stem + suffix + ".part.mp4"};
+    stem = base::name_for(source.parent_path(), stem + suffix);
+    return CopyNames{stem + ".mp4", stem + ".part.mp4"};
 }
 
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {

@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "base/threads.h"
@@ -17,10 +18,7 @@ namespace {
 constexpr size_t kLongestName = 180;  // bytes: room for a number, the extension and temporary names
 
 std::string safe_name(std::string_view text) {
-    std::string name;
-    for (char32_t c : base::to_utf32(text))
-        base::append_utf8(name,
-                          base::is_control(c) || std::u32string_view(U"<>:\"/\\|?*").contains(c) ? U'_' : c);
+    const std::string name = base::portable_name(text);
     return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
 }
 

@@ -34,8 +34,9 @@ std::string fitting_name(std::string_view stem, std::string_view ending) {
     return fmt::format("{}{}", base::first_bytes(stem, room), ending);
 }
 
-std::string default_name(const record_files::RecordFiles& record, Format format) {
-    return fitting_name(record.name, fmt::format(" · правка.{}", extension_of(format)));
+std::string default_name(const fs::path& folder, const record_files::RecordFiles& record, Format format) {
+    return base::name_for(folder,
+                          fitting_name(record.name, fmt::format(" · правка.{}", extension_of(format))));
 }
 
 // By the letters too, while one of them isn't there: the volume may not tell capitals from small ones.
@@ -172,7 +173,7 @@ Result<std::string> video_export_suggest(const std::string& key, const std::stri
     if (!record) return base::pass(record);
     const Json settings = config::load();
     const fs::path folder = record_files::next_export_dir(settings);
-    const std::string name = default_name(*record, *format);
+    const std::string name = default_name(folder, *record, *format);
     return base::path_text(sinks::unique_path(folder, name).value_or(folder / name));
 }
 
@@ -188,7 +189,7 @@ Result<Destination> default_destination(const record_files::RecordFiles& record,
             "«Запись "
             "экрана».");
     if (!screenrec::check_dir_writable(folder)) return base::fail_text(kExportDirNotWritable);
-    return Destination{folder, default_name(record, format)};
+    return Destination{folder, default_name(folder, record, format)};
 }
 
 Result<Destination> chosen_destination(const fs::path& chosen, Format format,

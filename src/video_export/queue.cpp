@@ -78,6 +78,27 @@ Result<Workshop> open_workshop(const Export& work, uint64_t id) {
     return Workshop{*converter, folder};
 }
 
+// What a disk refuses at the end isn't lost: it goes where exports usually go, else beside its video.
+Rendered deliver(const fs::path& result, const Export& work, const NoteOutput& note_output,
+                 const base::CancelFlag& cancel) {
+    const Rendered wanted{place_result(result, work.destination, note_output, cancel)};
+    if (wanted.file) return wanted;
+    const std::string& problem = wanted.file.error().text;
+    for (const fs::path& folder :
+         {record_files::default_export_dir(config::load()), work.video.parent_path()}) {
+        if (cancel.is_set()) return {base::fail_cancelled()};
+        if (folder == work.destination.folder) continue;
+        auto kept = place_result(result, {folder, work.destination.name}, note_output, cancel);
+        if (!kept) continue;
+        return {.file = kept,
+                .moved = fmt::format(
+                    "{} Ролик сохранён в папке «{}».",
+                    problem == kExportDirNotWritable ? "В выбранную папку записать не удалось." : problem,
+                    base::file_name(folder))};
+    }
+    return wanted;
+}
+
 Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& cancel, Progress& progress,
                    const ExportQueue::Hooks& hooks) {
     auto shop = open_workshop(work, id);
@@ -97,17 +118,19 @@ Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& canc
         progress.reach(done);
     });
     if (rendered.file)
-        rendered.file = place_result(*rendered.file, work.destination, hooks.note_output, cancel);
+        rendered = deliver(*rendered.file, work, hooks.note_output, cancel);
     else if (!rendered.file.error().cancelled() && !base::is_regular_file(work.video))
         rendered.file = base::fail("Ролика записи больше нет на месте — его переместили или удалили.");
     return rendered;
 }
 
-Json done_event(uint64_t id, const std::string& key, const fs::path& file, int64_t seconds) {
+Json done_event(uint64_t id, const std::string& key, const Rendered& rendered, int64_t seconds) {
+    const fs::path& file = *rendered.file;
     const uint64_t bytes = base::size_of(file);
     base::log_info("выгрузка {} готова за {} с, {} байт", id, seconds, bytes);
     Json payload = export_event(id, key, "done", 1);
     payload.update({{"eta_sec", 0}, {"path", base::path_text(file)}, {"bytes", bytes}});
+    if (!rendered.moved.empty()) payload["reason"] = rendered.moved;
     return payload;
 }
 
@@ -232,7 +255,7 @@ Json ExportQueue::run(const Entry& entry) {
                       [&] { rendered = carry_out(work, entry.id, entry.cancel, progress, hooks_); });
     if (!rendered.file) return failure_event(entry.id, rendered, progress);
     record_files::remember_export(work.key, *rendered.file);
-    return done_event(entry.id, work.key, *rendered.file, (base::steady_millis() - started) / 1000);
+    return done_event(entry.id, work.key, rendered, (base::steady_millis() - started) / 1000);
 }
 
 void ExportQueue::report_end(Json payload) {

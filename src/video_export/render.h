@@ -14,6 +14,7 @@ struct FailedFilter {
 struct Rendered {
     Result<fs::path> file;  // in the work folder, and checked to hold all its frames
     std::optional<FailedFilter> blamed = {};
+    std::string moved = {};  // why it isn't where the user wanted it, and where it is
 };
 
 std::vector<ffmpeg::Encoder> encoders_for(const ExportJob& job);  // to be tried in their order

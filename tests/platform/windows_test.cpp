@@ -497,6 +497,26 @@ TEST_F(Windows, SavingAsksBeforeItReplacesTheNameWithItsExtension) {
     std::filesystem::remove_all(folder);
 }
 
+// "/proc" refuses such names like a memory stick.
+TEST_F(Windows, SavingGivesANameThatTheDiskTakes) {
+    open(options("main"));
+    for (const std::string folder : {"/proc/", "/tmp/"}) {
+        std::optional<std::vector<std::filesystem::path>> chosen;
+        choose_files({.window = "main", .proposed = folder + "Урок 7: Дроби?.mp4", .save = true},
+                     [&](auto files) { chosen = files; });
+        GtkWidget* chooser = active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
+        ASSERT_TRUE(chooser);
+        ASSERT_TRUE(DesktopSession::wait([&] {
+            g_autofree char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(chooser));
+            return name && folder + "Урок 7: Дроби?.mp4" == name;
+        }));
+        DesktopSession::act("key Return");
+        ASSERT_TRUE(DesktopSession::wait([&] { return chosen.has_value(); }));
+        EXPECT_THAT(*chosen,
+                    ElementsAre(folder + (folder == "/proc/" ? "Урок 7_ Дроби_.mp4" : "Урок 7: Дроби?.mp4")));
+    }
+}
+
 TEST_F(Windows, FileDialogsAreNoLargerThanTheScreen) {
     open(options("main"));
     g_object_set(gtk_settings_get_default(), "gtk-font-name", "Sans 20", nullptr);  // they grow with the font

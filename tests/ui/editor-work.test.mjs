@@ -469,6 +469,8 @@ test('an export goes from the dialog to its end, whatever order its events come 
   await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Кончилось место на диске.")');
   await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
   await page.waitForSelector('.toast:has-text("Ролик выгружен")');
+  await emit({ state: 'done', pct: 1, path: '/home/ролик.mp4', reason: 'Ролик сохранён в другой папке.' });
+  await page.waitForSelector('.toast:has-text("Ролик сохранён в другой папке.")');
   await page.keyboard.press('Control+z');
   await page.waitForSelector('.ve-export .msg', { state: 'detached' });
 

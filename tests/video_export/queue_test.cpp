@@ -244,6 +244,38 @@ TEST_F(QueueTest, ResultCrossesToAnotherVolume) {
     EXPECT_EQ(base::entries_of(far).size(), 2u);
 }
 
+// "/proc" refuses such names like a memory stick.
+TEST_F(QueueTest, ProposedNameSuitsTheDisk) {
+    const fs::path titled = home / "Урок 7: Дроби.mp4";
+    fs::copy(video, titled);
+    const std::string imported = import(titled);
+    for (auto [folder, name] : {std::pair(fs::path("/proc"), "Урок 7_ Дроби · правка.gif"),
+                                std::pair(out, "Урок 7: Дроби · правка.gif")}) {
+        ASSERT_TRUE(config::change(
+            [&](Json& settings) { config::set(settings, record_files::kLastExportDir, folder.native()); }));
+        EXPECT_EQ(video_export::video_export_suggest(imported, "gif"), (folder / name).native());
+    }
+}
+
+TEST_F(QueueTest, ResultOutlivesItsMemoryStick) {
+    const fs::path usual = home / "Выгрузки";
+    fs::create_directory(usual);
+    ASSERT_TRUE(
+        config::change([&](Json& settings) { config::set(settings, "video.export_dir", usual.native()); }));
+    before_pieces(fmt::format("rm -rf '{}'", out.native()));
+    for (const fs::path& kept : {usual, video.parent_path()}) {
+        const Json end = wait_for(start(job()));
+        EXPECT_EQ(end["path"], (kept / "clip.mp4").native()) << end;
+        EXPECT_EQ(end["reason"],
+                  fmt::format("В выбранную папку записать не удалось. Ролик сохранён в папке «{}».",
+                              base::file_name(kept)));
+        EXPECT_EQ(Frames(kept / "clip.mp4").count(), 30);
+        fs::remove_all(usual);
+        fs::create_directories(out);
+    }
+    fs::remove(video.parent_path() / "clip.mp4");
+}
+
 TEST_F(QueueTest, MemoryStickNeedsRoomForTheResultOnly) {
     video_export::Export work = video_export::prepare_export(job()).value();
     work.work_parent.clear();

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/desktop.h"
@@ -147,6 +148,8 @@ void on_save_response(GtkWidget* chooser, gint response, gpointer question) {
     if (files.empty()) return;
     fs::path file =
         with_extension(GTK_FILE_CHOOSER(chooser), files[0], static_cast<Question*>(question)->dialog);
+    // Before the question about an existing file, and before hours of work for a name that a stick refuses.
+    file.replace_filename(base::name_for(file.parent_path(), file.filename()));
     std::error_code error;
     if (fs::exists(file, error))
         ask_to_replace(chooser, question, file);

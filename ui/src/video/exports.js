@@ -101,7 +101,7 @@ export class Exports {
     this.#put(key, { state, id, pct: Math.round((pct || 0) * 100), eta, reason, path, filter });
     if (!Object.values(this.#editor.vEd.exp).some(isUnderWay)) this.#app.onExportsEnded();
     if (quiet) return;
-    if (state === 'done') this.#app.addToast('Ролик выгружен', 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
+    if (state === 'done') this.#app.addToast(reason || 'Ролик выгружен', reason ? 'warn' : 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
     // Else only the record's own editor would tell, and the user has left it.
     if (state === 'error' && key !== this.#editor.key) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
