@@ -265,7 +265,7 @@ TEST_F(QueueTest, ResultOutlivesItsMemoryStick) {
     before_pieces(fmt::format("rm -rf '{}'", out.native()));
     for (const fs::path& kept : {usual, video.parent_path()}) {
         const Json end = wait_for(start(job()));
-        EXPECT_EQ(end["path"], (kept / "clip.mp4").native()) << end;
+        ASSERT_EQ(end["path"], (kept / "clip.mp4").native()) << end;
         EXPECT_EQ(end["reason"],
                   fmt::format("В выбранную папку записать не удалось. Ролик сохранён в папке «{}».",
                               base::file_name(kept)));
