@@ -115,6 +115,36 @@ test('a correction is taken back from another line, also between found words', (
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
 }));
 
+test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({ utterances: utterances(5) }, async (page) => {
+  const [, , first, , last] = utterances(5).map(({ text }) => text);
+  const written = async () => {
+    const { utterances: lines } = await lastWrite(page);
+    return [lines[2].text, lines.slice(4).map(({ text }) => text).join('|')];
+  };
+  const press = async (...keys) => { for (const key of keys) await page.keyboard.press(key); };
+  await segments(page);
+  await words(page, 2).click();
+  await press('End', 'A', 'b', 'Backspace');
+  // A field's own letters are none of the text's.
+  await page.locator('.lab').first().click();
+  await page.keyboard.type('Анна');
+  await press('Enter');
+  await words(page, 4).click();
+  await press('Home', 'Control+ArrowRight', 'Enter');
+  const cut = last.replace(' ', '|');
+  assert.deepEqual(await written(), [`${first}A`, cut]);
+  await press('Control+z');
+  assert.deepEqual(await written(), [`${first}A`, last]);
+  await page.getByRole('button', { name: 'Сплошной' }).click();
+  await press('Control+z');
+  assert.deepEqual(await written(), [first, last]);
+  await press('Control+Shift+z', 'Control+Shift+z');
+  assert.deepEqual(await written(), [`${first}A`, cut]);
+  await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
+  assert.deepEqual(await written(), [`${first}c`, last]);
+  assert.equal((await lastWrite(page)).names[0], 'Анна');
+}));
+
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
   await segments(page);
   await words(page, 1).click();

@@ -72,7 +72,7 @@ class App extends Component {
     addMethods(this, ACTIONS);
     Object.assign(this, {
       // saving
-      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _splits: [],
+      _historyVersions: new Map(), _textPersistTimers: new Map(), _fieldWrites: new Map(), _steps: new Map(),
       _runningWrites: new Set(), _closingRequest: null,
       // drawing
       _shownPrograms: new Set(),

@@ -1,8 +1,10 @@
 // A record's text: correcting it and taking it away.
+import { recordId } from '../backend/rows.js';
 import { focusQuietly } from '../dialog.js';
 import { mmss0 } from '../format.js';
 
 const SPLIT_BLUR_MS = 800;
+const SAME_START_SEC = 0.01;  // the disk has rounded times
 
 /** The lines with one of them cut at the caret, or null when a half would be empty. */
 export function splitLines(lines, index, caret, shownText, durationSec) {
@@ -19,8 +21,11 @@ export function splitLines(lines, index, caret, shownText, durationSec) {
     { ...line, text: tail, start: cut, end, time: mmss0(cut) }, ...lines.slice(index + 1)];
 }
 
-const sameLines = (a, b) => a.length === b.length
-  && a.every(({ text, speakerIdx }, i) => text === b[i].text && speakerIdx === b[i].speakerIdx);
+/** Where these lines stand now, or -1: since then they were changed otherwise, or given to different speakers. */
+const placeOf = (lines, wanted) => lines.findIndex((first, i) => wanted.every((line, k) => {
+  const now = lines[i + k];
+  return now?.text === line.text && Math.abs(now.start - line.start) < SAME_START_SEC && now.speakerIdx === first.speakerIdx;
+}));
 
 export const transcript = {
   // ---- text of lines -----------------------------------------------------------------------
@@ -29,7 +34,8 @@ export const transcript = {
     const row = this.findJob(id);
     const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, shownText, row.durationSec);
     if (!lines) return;
-    this._splits.push({ id, index, caret, before: row.transcript, after: lines });
+    const line = row.transcript[index];
+    this.noteStep(row, { before: [{ ...line, text: shownText ?? line.text }], after: lines.slice(index, index + 2), from: caret, to: 0 });
     this.updateJob(id, (now) => ({
       ...now,
       transcript: lines,
@@ -40,19 +46,54 @@ export const transcript = {
     this.persistJobHistory(id);
   },
 
-  /** The cut that has left the record's text as it is now. */
-  lastSplit(id) {
-    const { transcript: lines } = this.findJob(id);
-    return this._splits.findLast((one) => one.id === id && sameLines(lines, one.after));
+  // The web view's own list of steps knows neither cuts nor lines drawn anew, and mixes in what was typed in other fields.
+
+  stepsOf(row) {
+    const key = recordId(row);
+    if (!this._steps.has(key)) this._steps.set(key, { done: [], undone: [] });
+    return this._steps.get(key);
   },
 
-  undoSplit(split) {
-    this.updateJob(split.id, { transcript: split.before });
-    this.persistJobHistory(split.id);
+  /** `from`, `to`: the caret before and after it. Keys pressed one after the other are one step, and none if they come to nothing. */
+  noteStep(row, step) {
+    const steps = this.stepsOf(row);
+    const last = steps.done.at(-1);
+    const goesOn = step.isKey && last?.isKey && last.to === step.from && placeOf(step.before, last.after) === 0;
+    if (goesOn) steps.done.pop();
+    const whole = goesOn ? { ...step, before: last.before, from: last.from } : step;
+    if (placeOf(whole.before, whole.after) < 0) steps.done.push(whole);
+    steps.undone = [];
+  },
+
+  /** Takes the last change back that still stands in the text, or makes it once more; tells where the caret belongs. */
+  takeStep(id, isRedo) {
+    const row = this.findJob(id);
+    const { done, undone } = this.stepsOf(row);
+    const [source, target] = isRedo ? [undone, done] : [done, undone];
+    while (source.length) {
+      const step = source.pop();
+      const [now, then] = isRedo ? [step.before, step.after] : [step.after, step.before];
+      const index = placeOf(row.transcript, now);
+      if (index >= 0) {
+        target.push({ ...step, isKey: false });
+        const { speakerIdx } = row.transcript[index];
+        this.updateJob(id, { transcript: row.transcript.toSpliced(index, now.length, ...then.map((line) => ({ ...line, speakerIdx }))) });
+        this.persistJobHistory(id);
+        return isRedo ? { index: index + then.length - 1, caret: step.to } : { index, caret: step.from };
+      }
+    }
+    return null;
+  },
+
+  /** The last change has cut this line off the one before. */
+  isCutOff(id, index) {
+    const row = this.findJob(id);
+    const { after = [] } = this.stepsOf(row).done.at(-1) || {};
+    return after.length === 2 && placeOf(row.transcript, after) === index - 1;
   },
 
   /** Typing (a delay is given) changes the row without drawing the page again: the field shows the text itself. */
-  updateLineText(id, index, text, delay = 0) {
+  updateLineText(id, index, text, delay = 0, step = null) {
     const guard = this._splitGuard;
     if (!delay && guard?.jobId === id && guard.idx === index) {
       this._splitGuard = null;
@@ -61,6 +102,7 @@ export const transcript = {
     const row = this.findJob(id);
     const line = row?.transcript?.[index];
     if (!line || line.text === text) return;
+    if (step) this.noteStep(row, { ...step, before: [line], after: [{ ...line, text }] });
     this.updateJob(id, (now) => ({ ...now, transcript: now.transcript.with(index, { ...line, text }) }), delay > 0);
     this.noteDraft(row, index, text);
     this.persistJobHistory(id, delay);

@@ -33,7 +33,7 @@ export class RecordText extends Component {
     this.root = createRef();
     this.unmeasured = new Set();
     this.pace = 1;
-    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onBeforeInput', 'onCopy']) {
+    for (const name of ['work', 'partChanged', 'onClick', 'onMouseDown', 'onInput', 'onLeave', 'onEnter', 'onKeyDown', 'onBeforeInput', 'onCopy', 'onUndoKey']) {
       this[name] = this[name].bind(this);
     }
     const count = this.count(props);
@@ -48,6 +48,7 @@ export class RecordText extends Component {
     });
     this.watch.observe(this.root.current);
     document.addEventListener('copy', this.onCopy);
+    document.addEventListener('keydown', this.onUndoKey);
     this.componentDidUpdate();
   }
 
@@ -73,6 +74,7 @@ export class RecordText extends Component {
     cancelAnimationFrame(this.working);
     this.watch.disconnect();
     document.removeEventListener('copy', this.onCopy);
+    document.removeEventListener('keydown', this.onUndoKey);
     if (this.props.app.textView === this) this.props.app.textView = null;
   }
 
@@ -246,7 +248,10 @@ export class RecordText extends Component {
 
   onInput(e) {
     const found = this.target(e);
-    if (found) this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS);
+    if (!found) return;
+    const isKey = /^(insertText|deleteContent)/.test(e.inputType) && !(e.data?.length > 1);
+    const step = { from: this.caretBefore, to: caretOffset(found.control), isKey };
+    this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS, step);
   }
 
   onLeave(e) {
@@ -263,6 +268,7 @@ export class RecordText extends Component {
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
   onBeforeInput(e) {
+    this.caretBefore = caretOffset(e.target);
     const text = e.dataTransfer?.getData('text/plain');
     const line = text?.replace(/\s+/g, ' ');
     if (line === text) return;
@@ -305,8 +311,8 @@ export class RecordText extends Component {
     if (e.key === 'Enter' && found.isWords) {
       e.preventDefault();
       this.split(found);
-    } else if (found.isWords && (e.key === 'Backspace' || (e.code === 'KeyZ' && e.ctrlKey && !e.shiftKey))) {
-      this.undoSplit(e, found);
+    } else if (found.isWords && e.key === 'Backspace') {
+      this.joinCut(e, found);
     } else if (e.key === 'ArrowUp' || e.key === 'ArrowDown') {
       this.step(e, found, e.key === 'ArrowUp' ? -1 : 1);
     }
@@ -320,15 +326,30 @@ export class RecordText extends Component {
     if (next && next.textContent !== control.textContent) putCaret(next, false);
   }
 
-  /** The web view knows nothing of a cut: it would take back what was typed in another line. Backspace is meant so only at the cut. */
-  undoSplit(e, { control, index }) {
-    const { app, id } = this.props;
-    const split = app.lastSplit(id);
-    const isAtCut = () => index === split.index + 1 && !e.repeat && !caretOffset(control);
-    if (!split || (e.key === 'Backspace' && !isAtCut())) return;
+  /** Backspace right behind a cut takes it back. */
+  joinCut(e, { control, index }) {
+    if (e.repeat || caretOffset(control) || !this.props.app.isCutOff(this.props.id, index)) return;
     e.preventDefault();
-    app.undoSplit(split);
-    this.correct(split.index, split.caret);
+    this.takeStep(false);
+  }
+
+  /** From wherever the focus is; a field has steps of its own. */
+  onUndoKey(e) {
+    if (e.code !== 'KeyZ' || !e.ctrlKey || e.altKey || e.isComposing || e.target.matches('input, textarea')) return;
+    if (!this.props.named || !this.root.current.offsetHeight) return;
+    e.preventDefault();
+    this.takeStep(e.shiftKey);
+  }
+
+  async takeStep(isRedo) {
+    const { app, id } = this.props;
+    const place = app.takeStep(id, isRedo);
+    if (!place) return;
+    await app.stateApplied();
+    const words = this.controls(place.index).find((control) => control.isContentEditable);
+    const { text } = app.findJob(id).transcript[place.index];
+    if (words && words.textContent !== text) words.textContent = text;  // typed so lately that nothing seems to have changed
+    await this.correct(place.index, place.caret);
   }
 
   step(e, { control, index, isWords }, direction) {
