@@ -65,6 +65,8 @@ void stop_or_capture(App& app) {
 void wind_down_and_quit(App& app) {
     if (winding_down.exchange(true)) return;
     platform::refuse_launches();
+    if (app.jobs.delivers)  // a service may take its time
+        platform::run_on_main_sync([] { platform::destroy_window(shell::kMainWindow); });
     wind_down(app);
     platform::exit_now(0);
 }

@@ -6,7 +6,7 @@
 namespace lib {
 
 struct WindDownLimits {
-    std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000}, deliveries{30'000};
+    std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000}, deliveries{15'000};
 };
 
 struct Dictating {
