@@ -26,7 +26,7 @@ void in_background(std::function<void()> work) {
 }
 
 bool is_busy(const App& app) {
-    return app.calls.is_active() || app.dictation.running() || app.exports.busy();
+    return app.calls.is_active() || app.dictation.running() || app.exports.busy() || app.jobs.delivers;
 }
 
 // A path or a file: address; nothing for other addresses.
@@ -54,7 +54,8 @@ void open_transcripts_folder() {
 void wind_down(App& app) {
     wind_down([&](auto limit) { app.exports.wind_down(limit); },
               {.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
-              {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }});
+              {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }},
+              [&] { return !app.jobs.delivers; });
 }
 
 void stop_or_capture(App& app) {
@@ -64,6 +65,8 @@ void stop_or_capture(App& app) {
 void wind_down_and_quit(App& app) {
     if (winding_down.exchange(true)) return;
     platform::refuse_launches();
+    if (app.jobs.delivers)  // a service may take its time
+        platform::run_on_main_sync([] { platform::destroy_window(shell::kMainWindow); });
     wind_down(app);
     platform::exit_now(0);
 }

@@ -34,14 +34,22 @@ void end_recording(const Recordings& recordings, milliseconds limit) {
         base::log_warn("созвон: запись не успела сохраниться за отведённое время — выходим");
 }
 
+void await_deliveries(const Delivered& delivered, milliseconds limit) {
+    if (delivered()) return;
+    base::log_info("выход: жду, пока текст уйдёт в сервисы");
+    if (!wait_until(delivered, limit))
+        base::log_warn("выход: текст не успел уйти в сервисы за отведённое время");
+}
+
 }  // namespace
 
 void wind_down(const EndExports& end_exports, const Dictating& dictation, const Recordings& recordings,
-               const WindDownLimits& limits) {
+               const Delivered& delivered, const WindDownLimits& limits) {
     if (base::end_background_pauses()) base::log_info("сжатие разморожено перед выходом");
     end_exports(limits.exports);
     end_dictation(dictation, limits.dictation);
     end_recording(recordings, limits.recording);
+    await_deliveries(delivered, limits.deliveries);
 }
 
 }  // namespace lib

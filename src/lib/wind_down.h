@@ -6,7 +6,7 @@
 namespace lib {
 
 struct WindDownLimits {
-    std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000};
+    std::chrono::milliseconds exports{15'000}, dictation{30'000}, recording{120'000}, deliveries{15'000};
 };
 
 struct Dictating {
@@ -20,11 +20,12 @@ struct Recordings {
     std::function<bool()> saved;  // all are on the disk
 };
 
+using Delivered = std::function<bool()>;  // no file's text is on its way to a service
 using EndExports = std::function<void(std::chrono::milliseconds limit)>;
 
 // Brings running work to a safe state before the program ends or replaces itself; gives up what takes longer
 // than its limit. Never on the main thread.
 void wind_down(const EndExports& end_exports, const Dictating& dictation, const Recordings& recordings,
-               const WindDownLimits& limits = {});
+               const Delivered& delivered, const WindDownLimits& limits = {});
 
 }  // namespace lib

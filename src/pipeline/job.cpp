@@ -141,6 +141,8 @@ private:
             if (!record.error().cancelled()) state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
+        state_.delivers = true;
+        const base::ScopeGuard delivered([&] { state_.delivers = false; });
         state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
                                              : std::nullopt);
         state_.unfinished.save(state_.queue);

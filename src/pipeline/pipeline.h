@@ -125,6 +125,7 @@ struct AppState {
     CallTracks call_tracks;  // set at start, too
     JobQueue queue;
     UnfinishedJobs unfinished;
+    std::atomic<bool> delivers = false;  // a saved text, which the next start wouldn't do
     std::once_flag worker_started;
     const base::Clock* clock = &base::steady_clock();  // of the models' idle time
     HeldFiles held;

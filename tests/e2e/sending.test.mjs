@@ -157,4 +157,15 @@ test('a text goes to the services that are switched on when its turn comes, at t
   app.write('config.json', JSON.stringify({ ...app.settings(), integrations: { obsidian: { enabled: true, folder: '/missing' } } }));
   await app.call('enqueue_paths', { paths: [file] });
   await told('Obsidian не удалось: папки нет');
+
+  // The next start wouldn't send it.
+  app.write('config.json', JSON.stringify({ ...app.settings(), integrations: services }));
+  asked.length = 0;
+  await app.call('enqueue_paths', { paths: [file] });
+  await until(() => asked.length, 'the first service before the quit');
+  const quit = app.stop();
+  await app.logged('жду, пока текст уйдёт в сервисы');
+  answerNotion();
+  await quit;
+  assert.deepEqual(asked, ['/v1/pages', '/old']);
 });
