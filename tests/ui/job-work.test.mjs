@@ -142,6 +142,9 @@ test('a correction is taken back and made again whatever came between, and nothi
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
+  // Who was elsewhere meanwhile begins anew, even at the same place.
+  await press('ArrowDown', 'ArrowUp', 'End', 'd', 'Control+z');
+  assert.deepEqual(await written(), [`${first}c`, last]);
   assert.equal((await lastWrite(page)).names[0], 'Анна');
 }));
 

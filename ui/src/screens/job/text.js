@@ -250,13 +250,15 @@ export class RecordText extends Component {
     const found = this.target(e);
     if (!found) return;
     const isKey = /^(insertText|deleteContent)/.test(e.inputType) && !(e.data?.length > 1);
-    const step = { from: this.caretBefore, to: caretOffset(found.control), isKey };
+    const step = { from: this.caretBefore, to: caretOffset(found.control), goesOn: isKey && this.keysLeadTo === this.caretBefore };
+    this.keysLeadTo = isKey ? step.to : null;
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS, step);
   }
 
   onLeave(e) {
     const found = this.target(e);
     if (!found?.isWords) return;
+    this.keysLeadTo = null;
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
     // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
     const selection = window.getSelection();
@@ -343,6 +345,7 @@ export class RecordText extends Component {
 
   async takeStep(isRedo) {
     const { app, id } = this.props;
+    this.keysLeadTo = null;
     const place = app.takeStep(id, isRedo);
     if (!place) return;
     await app.stateApplied();
