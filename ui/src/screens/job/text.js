@@ -271,6 +271,7 @@ export class RecordText extends Component {
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
   onBeforeInput(e) {
     this.caretBefore = caretOffset(e.target);
+    if (!window.getSelection().isCollapsed) this.keysLeadTo = null;
     const text = e.dataTransfer?.getData('text/plain');
     const line = text?.replace(/\s+/g, ' ');
     if (line === text) return;
