@@ -270,6 +270,11 @@ export class RecordText extends Component {
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
   onBeforeInput(e) {
+    // Ctrl+Z in a field goes on to what was typed here before it.
+    if (e.inputType.startsWith('history')) {
+      e.preventDefault();
+      return;
+    }
     this.caretBefore = caretOffset(e.target);
     if (!window.getSelection().isCollapsed) this.keysLeadTo = null;
     const text = e.dataTransfer?.getData('text/plain');
