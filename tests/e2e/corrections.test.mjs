@@ -121,6 +121,11 @@ test('the last words count, however the line is left', async (t) => {
     await until(async () => await firstLine(app) === text, text);
     assert.equal(await line(), text);
   }
+  // In a field, taking back ends with the field's own letters.
+  await until(() => app.evaluate("document.activeElement.tagName === 'INPUT'"), 'the search field');
+  xdotool('key', 'q', 'ctrl+z', 'ctrl+z', 'ctrl+z', 'ctrl+z', 'w');
+  await until(() => app.evaluate("document.activeElement.value === 'w'"), 'the last key');
+  assert.equal(await line(), text);
   const right = text;
   await typeAtEnd(' by mistake');
   xdotool('key', 'Down');

@@ -142,6 +142,15 @@ test('a correction is taken back and made again whatever came between, and nothi
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
+  // Who was elsewhere meanwhile begins anew, even at the same place.
+  await press('ArrowDown', 'ArrowUp', 'End', 'd', 'Control+z');
+  assert.deepEqual(await written(), [`${first}c`, last]);
+  await press('d', 'Control+a', 'e', 'Control+z');
+  assert.deepEqual(await written(), [`${first}cd`, last]);
+  // What was corrected in an earlier text is no step of the new one.
+  await page.evaluate(() => app.rebuildLines(app.state.activeJobId));
+  await press('Control+z');
+  assert.deepEqual(await written(), [`${first}cd`, last]);
   assert.equal((await lastWrite(page)).names[0], 'Анна');
 }));
 

@@ -54,13 +54,13 @@ export const transcript = {
     return this._steps.get(key);
   },
 
-  /** `from`, `to`: the caret before and after it. Keys pressed one after the other are one step, and none if they come to nothing. */
-  noteStep(row, step) {
+  /** `from`, `to`: the caret before and after it. What goes on with the last one belongs to it, and no step is left if it comes to nothing. */
+  noteStep(row, { goesOn, ...step }) {
     const steps = this.stepsOf(row);
     const last = steps.done.at(-1);
-    const goesOn = step.isKey && last?.isKey && last.to === step.from && placeOf(step.before, last.after) === 0;
-    if (goesOn) steps.done.pop();
-    const whole = goesOn ? { ...step, before: last.before, from: last.from } : step;
+    const isMore = goesOn && last && placeOf(step.before, last.after) === 0;
+    if (isMore) steps.done.pop();
+    const whole = isMore ? { ...step, before: last.before, from: last.from } : step;
     if (placeOf(whole.before, whole.after) < 0) steps.done.push(whole);
     steps.undone = [];
   },
@@ -75,7 +75,7 @@ export const transcript = {
       const [now, then] = isRedo ? [step.before, step.after] : [step.after, step.before];
       const index = placeOf(row.transcript, now);
       if (index >= 0) {
-        target.push({ ...step, isKey: false });
+        target.push(step);
         const { speakerIdx } = row.transcript[index];
         this.updateJob(id, { transcript: row.transcript.toSpliced(index, now.length, ...then.map((line) => ({ ...line, speakerIdx }))) });
         this.persistJobHistory(id);

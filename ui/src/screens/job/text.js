@@ -250,13 +250,15 @@ export class RecordText extends Component {
     const found = this.target(e);
     if (!found) return;
     const isKey = /^(insertText|deleteContent)/.test(e.inputType) && !(e.data?.length > 1);
-    const step = { from: this.caretBefore, to: caretOffset(found.control), isKey };
+    const step = { from: this.caretBefore, to: caretOffset(found.control), goesOn: isKey && this.keysLeadTo === this.caretBefore };
+    this.keysLeadTo = isKey ? step.to : null;
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS, step);
   }
 
   onLeave(e) {
     const found = this.target(e);
     if (!found?.isWords) return;
+    this.keysLeadTo = null;
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
     // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
     const selection = window.getSelection();
@@ -268,7 +270,13 @@ export class RecordText extends Component {
 
   /** A line is one paragraph, whatever is pasted. (The mouse's wheel pastes what was selected last, not the clipboard.) */
   onBeforeInput(e) {
+    // Ctrl+Z in a field goes on to what was typed here before it.
+    if (e.inputType.startsWith('history')) {
+      e.preventDefault();
+      return;
+    }
     this.caretBefore = caretOffset(e.target);
+    if (!window.getSelection().isCollapsed) this.keysLeadTo = null;
     const text = e.dataTransfer?.getData('text/plain');
     const line = text?.replace(/\s+/g, ' ');
     if (line === text) return;
@@ -343,6 +351,7 @@ export class RecordText extends Component {
 
   async takeStep(isRedo) {
     const { app, id } = this.props;
+    this.keysLeadTo = null;
     const place = app.takeStep(id, isRedo);
     if (!place) return;
     await app.stateApplied();
