@@ -85,17 +85,24 @@ Content content_of(const base::Json& record, const fs::path& file, const base::F
     return known ? Content::grown : Content::other;
 }
 
-// A record that has lost the file with these bytes. Nobody works on it.
+// A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
+// several names, each finds its own.
 std::optional<base::Json> find_lost_record(const AppState& state, const fs::path& file, uint64_t size) {
     const std::string digest = digest_of(file, size), source = fmt::format("{}:{}", size, digest);
     if (digest.empty()) return std::nullopt;
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
-    for (const record_files::Entry& entry : *records)
-        if (entry.source == source && !state.queue.holds(entry.key) && digest_of(entry.key, size) != digest)
-            if (auto record = record_files::load_transcript(entry.file);
-                record && base::json_string(*record, "kind", "file") == "file")
-                return record;
-    return std::nullopt;
+    std::optional<base::Json> found;
+    for (const record_files::Entry& entry : *records) {
+        const bool has_its_name = fs::path(entry.key).filename() == file.filename();
+        if (entry.source != source || (found && !has_its_name) || state.queue.holds(entry.key) ||
+            digest_of(entry.key, size) == digest)
+            continue;
+        auto record = record_files::load_transcript(entry.file);
+        if (!record || base::json_string(*record, "kind", "file") != "file") continue;
+        if (has_its_name) return record;
+        found = std::move(record);
+    }
+    return found;
 }
 
 // What the program remembers of the recording goes with its record.

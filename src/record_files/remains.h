@@ -28,5 +28,8 @@ void hand_over_copies(const std::filesystem::path& source, const std::filesystem
 // transcribed again, but unless one of these records names them, too, what it was called isn't kept.
 void hide_source(const base::Json& record, const Entries& records);
 void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
+// The copy that lay beside the record's file and was moved along with it, as the record names it from now on.
+// Nothing when there is none.
+std::string bring_copy_beside(const base::Json& record, const std::filesystem::path& recording);
 
 }  // namespace record_files

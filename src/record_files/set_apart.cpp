@@ -46,6 +46,7 @@ enum class Copies { first, last };
 Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies) {
     const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
     const fs::path file = history_dir() / id;
+    const std::string copy = copies == Copies::last ? bring_copy_beside(record, path) : "";
     std::optional<Json> moved;
     {
         const HistoryLock lock;
@@ -54,6 +55,7 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
         if (copies == Copies::last && find_entry(known_records(lock), path)) return std::nullopt;
         if (copies == Copies::first) hand_over_copies(before, path);
         (*moved)["key"] = (*moved)["file"] = path;
+        if (!copy.empty()) (*moved)["saved_md"] = copy;
         if (auto written = write_history_file(lock, file, *moved); !written) return base::pass(written);
     }
     (*moved)[kRecordId] = id;

@@ -471,6 +471,19 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
     EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
+
+    // It lay in a folder under two names, and the folder was renamed.
+    for (const char* name : {"old/1.wav", "old/2.wav"})
+        ASSERT_TRUE(record_files::upsert_history_entry({{"key", home / name},
+                                                        {"title", name},
+                                                        {"source_stamp", moved["source_stamp"]},
+                                                        {"source_digest", moved["source_digest"]}}));
+    for (const char* name : {"1.wav", "2.wav"}) {
+        std::filesystem::copy(renamed, home / name);
+        EXPECT_TRUE(*find_own_record(state, home / name));
+        EXPECT_EQ(record_files::load_transcript((home / name).native())->at("title"),
+                  fmt::format("old/{}", name));
+    }
 }
 
 TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {

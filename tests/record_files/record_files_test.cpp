@@ -140,6 +140,24 @@ TEST_F(Records, OfTwoThatFollowARecordingToItsPathOneGetsIt) {
     EXPECT_EQ(record_files::record_id("/two.wav"), two["record_id"]);
 }
 
+TEST_F(Records, KeepTheCopiesThatWereMovedWithTheirRecordings) {
+    for (std::string name : {"a", "b"}) {
+        const fs::path copy = home / "old" / (name + ".md"), recording = home / "old" / (name + ".wav");
+        record_files::claim_copy(copy, recording, "text");
+        write(copy, "text");
+        upsert({{"key", recording}, {"file", recording}, {"saved_md", copy}});
+    }
+    fs::rename(home / "old", home / "new");
+    write(home / "new/b.md", "the user's");
+    auto copy_of = [&](const std::string& name) {
+        const Json record = *record_files::load_transcript((home / "old" / name).native());
+        return record_files::untouched_copy(**record_files::follow_recording(record, home / "new" / name),
+                                            "saved_md");
+    };
+    EXPECT_EQ(copy_of("a.wav"), home / "new/a.md");
+    EXPECT_NE(copy_of("b.wav"), home / "new/b.md");
+}
+
 TEST_F(Records, IndexReadsOnlyWhatChanged) {
     write(history / "1-a.json",
           R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
