@@ -65,9 +65,8 @@ void restore_selection(std::optional<std::string> text);
 
 // What stands next to the cursor in the window in front, where its program tells it.
 struct TextAround {
-    std::string before;        // a few characters
-    std::string after;         // one
-    bool is_selected = false;  // something between them, whose place the next text takes
+    std::string before, after;  // a few characters
+    std::string selected;       // the beginning of what is between them, whose place the next text takes
 };
 std::optional<TextAround> text_around_cursor(int before);
 

@@ -322,14 +322,22 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
-TEST(InjectDictation, WhatIsSelectedAndSaidAnewFitsIntoItsSentence) {
+TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Field letter("gtk");
     letter.dictate("Раз два.");
     Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
     letter.dictate("Три.");
     Desktop::act("key shift+Right");
     letter.dictate("?");
-    letter.expect("Раз Три?");
+    Desktop::act("key Home key ctrl+Right");
+    letter.dictate("С Анной.");
+    Desktop::act("key ctrl+shift+Left");
+    letter.dictate("Ольгой.");
+    Desktop::act("key Right");  // behind the space
+    letter.dictate(",");
+    Desktop::act("key End key Return key a key Up key End");
+    letter.dictate("Четыре.");
+    letter.expect("Раз с Ольгой, три? Четыре.\na");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
