@@ -255,7 +255,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     if (!inserted || !window || !window->takes_keys) return inserted;
     windows[window->id] = {window->pid, piece.substr(piece.size() - 1)};
     const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
-    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
+    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, piece, target.terminal);
     return inserted;
 }
 

@@ -74,7 +74,7 @@ std::optional<TextAround> text_around_cursor(int before);
 // since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
 // where the user has clicked into the window to come back to it: he may have moved the cursor, too. Keys
 // that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
-void watch_cursor(uint64_t window, int texts, bool is_terminal);
+void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal);
 struct TextsBefore {
     int count = 0;
     bool is_guess = false;

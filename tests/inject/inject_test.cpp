@@ -335,9 +335,11 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     letter.dictate("Ольгой.");
     Desktop::act("key Right");  // behind the space
     letter.dictate(",");
-    Desktop::act("key End key Return key a key Up key End");
+    Desktop::act("key End key Return");
+    letter.dictate("вот");
+    Desktop::act("key Up key End");
     letter.dictate("Четыре.");
-    letter.expect("Раз с Ольгой, три? Четыре.\na");
+    letter.expect("Раз с Ольгой, три? Четыре.\nвот");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
@@ -443,7 +445,11 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11");  // as large as the screen
     page.dictate("Пять.");
-    page.expect(" Пять.");
+    Desktop::act("key BackSpace");
+    page.dictate("Шесть.");
+    for (int i = 0; i < 2; ++i) Desktop::act("key ctrl+BackSpace");  // the mark, the word
+    page.dictate("Семь.");
+    page.expect(" Пять Семь.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
