@@ -68,7 +68,7 @@ struct TextAround {
     std::string before, after;  // a few characters
     std::string selected;       // the beginning of what is between them, whose place the next text takes
 };
-std::optional<TextAround> text_around_cursor(int before);
+std::optional<TextAround> text_around_cursor(int characters);
 
 // How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
 // since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
