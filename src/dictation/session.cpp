@@ -157,8 +157,9 @@ void Session::keep_speech(const Samples& phrase) {
 
 void Session::recognise_phrases() {
     for (; !phrases_.empty(); phrases_.pop_front()) {
-        auto piece = recognise(phrases_.front(), 60s, normalize::begins_sentence(text_));
-        if (!piece) piece = recognise(phrases_.front(), 60s, normalize::begins_sentence(text_));
+        const bool begins = normalize::begins_sentence(text_);
+        auto piece = recognise(phrases_.front(), 60s, begins);
+        if (!piece) piece = recognise(phrases_.front(), 60s, begins);
         interim_.clear();
         if (!piece) {
             base::log_warn("фраза не распозналась даже повторно: {}", piece.error().text);
@@ -166,7 +167,7 @@ void Session::recognise_phrases() {
             continue;
         }
         if (text_.empty() && recognition_error_.empty()) first_phrase_ = speech_;
-        add(*piece);
+        add(begins ? *piece : normalize::in_mid_sentence(*piece));
         if (!stopped_) report({.phase = kListening, .text = text_});
     }
 }

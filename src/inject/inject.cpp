@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
+#include "normalize/normalize.h"
 #include "platform/programs.h"
 #include "platform/typing.h"
 
@@ -92,6 +93,30 @@ bool begins_word(std::string_view text) {
                               after[0] == U'(' || after[0] == U'«');
 }
 
+// A mark that was said for itself, not ".NET" or ":)".
+bool begins_with_mark(std::string_view text) {
+    return !text.empty() && kMarks.contains(text[0]) &&
+           (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
+}
+
+// Maybe behind a space; another line has its own sentences.
+bool begins_small(std::string_view text) {
+    const std::u32string letter = base::to_utf32(text.substr(text.starts_with(' '))).substr(0, 1);
+    return !letter.empty() && base::upper(base::to_utf8(letter)) != base::to_utf8(letter);
+}
+
+// The model writes whatever is said as a sentence, also what goes into the middle of one. A word that is said
+// anew keeps its capital: it may be a name.
+std::string fit_into_sentence(std::string_view text, const platform::TextAround& around) {
+    const bool before_mark = !around.after.empty() && kMarks.contains(around.after[0]);
+    if (!before_mark && !begins_small(around.after)) return std::string(text);
+    if (text.size() > 1 && text.ends_with('.') && !text.ends_with("..")) text.remove_suffix(1);
+    const bool keeps_capital = !around.selected.empty() && !begins_small(around.selected);
+    if (keeps_capital || normalize::begins_sentence(around.before)) return std::string(text);
+    const size_t start = text.starts_with(' ');  // of live text
+    return std::string(text.substr(0, start)) + normalize::in_mid_sentence(text.substr(start));
+}
+
 // With the spaces that part it from what stands around it.
 std::string spaced(std::string_view text, bool is_behind_word, const platform::TextAround& around) {
     const bool is_apart =
@@ -147,8 +172,7 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
 }  // namespace
 
 bool replaces_mark(std::string_view before, std::string_view text) {
-    if (before.empty() || text.empty() || !kMarks.contains(before.back())) return false;
-    return kMarks.contains(text[0]) && (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
+    return !before.empty() && kMarks.contains(before.back()) && begins_with_mark(text);
 }
 
 base::Result<Target> front_target() {
@@ -208,26 +232,30 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     // Live text brings its space along, but the user may have corrected what stands before it.
     const bool begins = texts.is_apart || around.before.ends_with(' ') || around.before.ends_with('\n');
     if (begins && text.starts_with(' ')) text.remove_prefix(1);
-    const std::string end = told                                ? around.before
-                            : texts.is_whole && !texts.is_guess ? windows[window->id].end
-                                                                : "";
-    // The model ends a word that is said anew like a sentence.
-    const bool has_mark = !around.after.empty() && kMarks.contains(around.after);
-    if (around.is_selected && has_mark && text.size() > 1 && text.ends_with('.')) text.remove_suffix(1);
-    if (!around.is_selected && replaces_mark(end, text)) {
+    std::string_view end = around.before;
+    if (!told && texts.is_whole && !texts.is_guess) end = windows[window->id].end;
+    if (around.selected.empty() && begins_with_mark(text)) {
+        std::string taken_back;
+        // It belongs to the last word, also behind its space.
+        if (end.ends_with(' ') && is_behind_word(end.substr(0, end.size() - 1))) {
+            end.remove_suffix(1);
+            taken_back = "\b";
+        }
         if (end.ends_with(text[0]))
             text.remove_prefix(1);
-        else if (window->takes_keys)
-            if (auto taken_back = type("\b", target); !taken_back) return taken_back;
+        else if (replaces_mark(end, text))
+            taken_back += '\b';
         if (text.empty()) return {};
+        if (!taken_back.empty() && window->takes_keys)
+            if (auto typed = type(taken_back, target); !typed) return typed;
     }
-    const std::string piece = spaced(text, before > 0 && !begins, around);
+    const std::string piece = spaced(fit_into_sentence(text, around), before > 0 && !begins, around);
     const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
     auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
     windows[window->id] = {window->pid, piece.substr(piece.size() - 1)};
     const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
-    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, target.terminal);
+    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, piece, target.terminal);
     return inserted;
 }
 

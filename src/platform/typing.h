@@ -65,17 +65,16 @@ void restore_selection(std::optional<std::string> text);
 
 // What stands next to the cursor in the window in front, where its program tells it.
 struct TextAround {
-    std::string before;        // a few characters
-    std::string after;         // one
-    bool is_selected = false;  // something between them, whose place the next text takes
+    std::string before, after;  // a few characters
+    std::string selected;       // the beginning of what is between them, whose place the next text takes
 };
-std::optional<TextAround> text_around_cursor(int before);
+std::optional<TextAround> text_around_cursor(int characters);
 
 // How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
 // since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
 // where the user has clicked into the window to come back to it: he may have moved the cursor, too. Keys
 // that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
-void watch_cursor(uint64_t window, int texts, bool is_terminal);
+void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal);
 struct TextsBefore {
     int count = 0;
     bool is_guess = false;

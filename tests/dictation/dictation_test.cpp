@@ -24,7 +24,7 @@ using Texts = std::vector<std::string>;
 // A word is a square wave of its own loudness. The first is too soft to count as speech.
 const std::map<std::string, float> kWords{{"ну", 0.00002f}, {"раз", 0.1f},     {"два", 0.2f},
                                           {"три", 0.3f},    {"запятая", 0.4f}, {"точка", 0.5f},
-                                          {"вот.", 0.6f},   {"абзац", 0.7f},   {"120", 0.8f}};
+                                          {"Вот.", 0.6f},   {"абзац", 0.7f},   {"120", 0.8f}};
 
 // Dictations whose sound, time, recogniser and desktop the test makes itself.
 class Dictating : public TempHome {
@@ -268,7 +268,7 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
 TEST_F(Dictating, AMarkSaidAfterAPauseTakesThePlaceOfTheModels) {
     factor = 100;  // too slow to hear the whole: the phrases have to do
     press();
-    for (const char* word : {"вот.", "запятая", "вот.", "точка"}) say(word);
+    for (const char* word : {"Вот.", "запятая", "Вот.", "точка"}) say(word);
     EXPECT_EQ(finish()["text"], "Вот, вот.");
 }
 
@@ -293,7 +293,7 @@ TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
         keys_in_the_way = !elsewhere;
         press();
         if (elsewhere) window = 2;
-        say("вот.");
+        say("Вот.");
         ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Вот."; }));
         EXPECT_THAT(read(inserted), IsEmpty());
         window = 1;

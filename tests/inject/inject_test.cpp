@@ -322,14 +322,24 @@ TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
     letter.expect("Ноль.\nРаз. Три Четыре.");
 }
 
-TEST(InjectDictation, WhatIsSelectedAndSaidAnewFitsIntoItsSentence) {
+TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Field letter("gtk");
     letter.dictate("Раз два.");
     Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
     letter.dictate("Три.");
     Desktop::act("key shift+Right");
     letter.dictate("?");
-    letter.expect("Раз Три?");
+    Desktop::act("key Home key ctrl+Right");
+    letter.dictate("С Анной.");
+    Desktop::act("key ctrl+shift+Left");
+    letter.dictate("Ольгой.");
+    Desktop::act("key Right");  // behind the space
+    letter.dictate(",");
+    Desktop::act("key End key Return");
+    letter.dictate("вот");
+    Desktop::act("key Up key End");
+    letter.dictate("Четыре.");
+    letter.expect("Раз с Ольгой, три? Четыре.\nвот");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
@@ -435,7 +445,11 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11");  // as large as the screen
     page.dictate("Пять.");
-    page.expect(" Пять.");
+    Desktop::act("key BackSpace");
+    page.dictate("Шесть.");
+    for (int i = 0; i < 2; ++i) Desktop::act("key ctrl+BackSpace");  // the mark, the word
+    page.dictate("Семь.");
+    page.expect(" Пять Семь.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -159,7 +159,7 @@ TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
     Target list("list");
     auto finds = [](const std::string& text) {
         return DesktopSession::wait([&] {
-            return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).after; }) ==
+            return off_main([] { return native::text_around_cursor(1).value_or(TextAround()).after; }) ==
                    text;
         });
     };

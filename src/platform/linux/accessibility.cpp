@@ -124,8 +124,8 @@ public:
         if (start > end) std::swap(start, end);
         return TextAround{
             .before = text(field, std::max(0, start - characters), start),
-            .after = text(field, end, end + 1),
-            .is_selected = selected > 0,
+            .after = text(field, end, end + characters),
+            .selected = start < end ? text(field, start, std::min(end, start + characters)) : "",
         };
     }
 

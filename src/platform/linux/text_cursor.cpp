@@ -24,6 +24,7 @@ namespace {
 struct Cursor {
     TextsBefore texts{};
     bool in_terminal = false;
+    std::string kinds{};   // of the last text's characters and those typed behind it
     bool is_left = false;  // the user has been in other windows since
 };
 std::map<xcb_window_t, Cursor> cursors;
@@ -69,15 +70,45 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
            base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
-// Ctrl+B, I and U make what comes bold, slanted or underlined.
-bool is_format(size_t key, unsigned held) {
-    constexpr size_t kB = 56, kI = 31, kU = 30;
-    return held == ControlMask && (key == kB || key == kI || key == kU);
+// Ctrl+B, I and U make what comes bold, slanted or underlined, Ctrl+C copies.
+bool leaves_cursor(size_t key, unsigned held) {
+    constexpr size_t kB = 56, kI = 31, kU = 30, kC = 54;
+    return held == ControlMask && (key == kB || key == kI || key == kU || key == kC);
 }
 
 bool sets_apart(Display* display, size_t key, unsigned held) {
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
     return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
+}
+
+// What the user types isn't kept.
+char kind_of(char32_t character) {
+    if (base::is_white_space(character)) return ' ';
+    if (base::is_alphabetic(character) || base::is_numeric(character)) return 'a';
+    return base::ends_word(character) ? '.' : '(';
+}
+
+// A character, or with Ctrl a word or the marks behind it.
+void take_back(Cursor& cursor, bool word) {
+    std::string& kinds = cursor.kinds;
+    while (word && kinds.size() > 1 && kinds.back() == ' ') kinds.pop_back();
+    const char kind = kinds.back();
+    do kinds.pop_back();
+    while (word && kinds.ends_with(kind));
+    cursor.texts = {.count = kinds.ends_with('a') || kinds.ends_with('.'), .is_apart = kinds.ends_with(' ')};
+}
+
+void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
+    const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
+    if (meaning == XK_BackSpace && !cursor.kinds.empty() && !cursor.in_terminal)
+        return take_back(cursor, held & ControlMask);
+    cursor.texts = {.count = texts_after(display, key, held, cursor),
+                    .is_apart = sets_apart(display, key, held)};
+    const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    if (cursor.texts.is_apart || typed > U' ')
+        cursor.kinds += cursor.texts.is_apart ? ' ' : kind_of(typed);
+    else
+        cursor.kinds.clear();
 }
 
 }  // namespace
@@ -90,9 +121,8 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
         for (auto& [window, cursor] : cursors)
             if (window != front)
                 cursor.is_left = true;
-            else if (cursor.in_terminal || !is_format(key, held))
-                cursor.texts = {.count = texts_after(display, key, held, cursor),
-                                .is_apart = sets_apart(display, key, held)};
+            else if (cursor.in_terminal || !leaves_cursor(key, held))
+                follow(cursor, display, key, held);
 }
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
@@ -111,14 +141,17 @@ void native::follow_click(size_t button) {
         else if (std::exchange(cursor.is_left, false))
             cursor.texts.is_guess = !only_selects;
         else if (!only_selects)
-            cursor.texts = {};
+            cursor = {.in_terminal = cursor.in_terminal};
     }
 }
 
-void watch_cursor(uint64_t window, int texts, bool is_terminal) {
+void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal) {
+    std::string kinds;
+    for (char32_t character : base::to_utf32(last)) kinds += kind_of(character);
     run_on_main_sync([=] {
         if (native::catch_up_with_keys())
-            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .is_whole = true}, is_terminal};
+            cursors[static_cast<xcb_window_t>(window)] = {
+                {.count = texts, .is_whole = true}, is_terminal, kinds};
     });
 }
 
