@@ -147,6 +147,9 @@ test('a correction is taken back and made again whatever came between, and nothi
   assert.deepEqual(await written(), [`${first}c`, last]);
   await press('d', 'Control+a', 'e', 'Control+z');
   assert.deepEqual(await written(), [`${first}cd`, last]);
+  await page.evaluate(() => app.askConfirm({ title: 'Удалить?' }));
+  await press('Control+z', 'Escape');
+  assert.deepEqual(await written(), [`${first}cd`, last]);
   // What was corrected in an earlier text is no step of the new one.
   await page.evaluate(() => app.rebuildLines(app.state.activeJobId));
   await press('Control+z');

@@ -344,7 +344,8 @@ export class RecordText extends Component {
   /** From wherever the focus is; a field has steps of its own. */
   onUndoKey(e) {
     if (e.code !== 'KeyZ' || !e.ctrlKey || e.altKey || e.isComposing || e.target.matches('input, textarea')) return;
-    if (!this.props.named || !this.root.current.offsetHeight) return;
+    const text = this.root.current;
+    if (!this.props.named || !text.offsetHeight || text.closest('[inert]')) return;
     e.preventDefault();
     this.takeStep(e.shiftKey);
   }
