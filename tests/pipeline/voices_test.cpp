@@ -473,9 +473,11 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
 
     // It lay in a folder under two names, and the folder was renamed.
+    int created_at = 0;
     for (const char* name : {"old/1.wav", "old/2.wav"})
         ASSERT_TRUE(record_files::upsert_history_entry({{"key", home / name},
                                                         {"title", name},
+                                                        {"created_at", ++created_at},
                                                         {"source_stamp", moved["source_stamp"]},
                                                         {"source_digest", moved["source_digest"]}}));
     for (const char* name : {"1.wav", "2.wav"}) {
