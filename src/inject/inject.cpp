@@ -214,13 +214,9 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    struct Last {
-        int pid = 0;      // a window's number is used again
-        std::string end;  // of the text
-    };
-    static std::map<uint64_t, Last> windows;
+    static std::map<uint64_t, int> programs;  // of windows: their numbers are used again
     auto window = platform::front_window();
-    const bool is_known = window && window->takes_keys && windows[window->id].pid == window->pid;
+    const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
     const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
     // programs tell what stands there, once they are through with the last keys.
@@ -233,7 +229,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const bool begins = texts.is_apart || around.before.ends_with(' ') || around.before.ends_with('\n');
     if (begins && text.starts_with(' ')) text.remove_prefix(1);
     std::string_view end = around.before;
-    if (!told && texts.is_whole && !texts.is_guess) end = windows[window->id].end;
+    if (!told && texts.end && !texts.is_guess) end = {&texts.end, 1};
     if (around.selected.empty() && begins_with_mark(text)) {
         std::string taken_back;
         // It belongs to the last word, also behind its space.
@@ -253,7 +249,7 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
     auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
     if (!inserted || !window || !window->takes_keys) return inserted;
-    windows[window->id] = {window->pid, piece.substr(piece.size() - 1)};
+    programs[window->id] = window->pid;
     const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
     platform::watch_cursor(window->id, ends_word ? before + 1 : 0, piece, target.terminal);
     return inserted;

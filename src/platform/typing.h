@@ -79,7 +79,7 @@ struct TextsBefore {
     int count = 0;
     bool is_guess = false;
     bool is_apart = false;  // the user has just begun a line or typed a space
-    bool is_whole = false;  // the last one stands as it was put there
+    char end = 0;           // the last one's, while it stands as it was put there
 };
 TextsBefore texts_before_cursor(uint64_t window);
 

@@ -148,10 +148,9 @@ void native::follow_click(size_t button) {
 void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal) {
     std::string kinds;
     for (char32_t character : base::to_utf32(last)) kinds += kind_of(character);
-    run_on_main_sync([=] {
+    run_on_main_sync([=, end = last.back()] {
         if (native::catch_up_with_keys())
-            cursors[static_cast<xcb_window_t>(window)] = {
-                {.count = texts, .is_whole = true}, is_terminal, kinds};
+            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .end = end}, is_terminal, kinds};
     });
 }
 
