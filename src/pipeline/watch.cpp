@@ -151,9 +151,9 @@ struct Settled {
     }
     // Who has deleted a record doesn't want it back when he renames its file.
     bool had_other_name(const Seen& seen) const {
+        const std::string state = stamp_text(seen.stamp);
         return std::ranges::any_of(files, [&](const auto& known) {
-            return known.second == stamp_text(seen.stamp) &&
-                   !base::is_regular_file(fs::path(folder) / known.first);
+            return known.second == state && !base::is_regular_file(fs::path(folder) / known.first);
         });
     }
     void add(const fs::path& path, const Seen& seen) {
