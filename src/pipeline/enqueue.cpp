@@ -241,11 +241,11 @@ std::string cancel_job(AppState& state, const std::string& key) {
     state.unfinished.drop_outside(key);
     forget_heard();  // it may be this file's; a running job soon writes its own again
     if (state.held.take(key)) {
-        state.ends.put(key, JobEnd::settled);
+        state.ends.put(key, JobEnd::called_off);
         return "";
     }
     if (state.queue.drop_waiting(key)) {
-        state.ends.put(key, JobEnd::settled);
+        state.ends.put(key, JobEnd::called_off);
         remove_from_journal(key);  // it may have been a compression of the last run
         return "queued";
     }

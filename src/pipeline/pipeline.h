@@ -109,7 +109,8 @@ struct CallFile {
 
 // How a job ended, for the watched folder, which tries again what may pass.
 enum class JobEnd {
-    settled,       // done, called off, or the user knows why it can't be done
+    settled,       // done, or the user knows why it can't be done
+    called_off,    // by the user, whoever had begun it
     failed,        // the disk was full, say, or the drive was unplugged
     lacks_models,  // until they are there
 };

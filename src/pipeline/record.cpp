@@ -148,7 +148,8 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     }
     base::Json stored = record_files::load_transcript(key).value_or(base::Json());
     auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
-    sinks::Copies copies = sinks::save_copies(settings, text, stored, youtube::is_download(key));
+    const bool is_hidden = youtube::is_download(key) || record_files::in_calls_folder(key);
+    sinks::Copies copies = sinks::save_copies(settings, text, stored, is_hidden);
 
     base::Json record = {{"key", key},
                          {"file", key},

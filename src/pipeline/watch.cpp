@@ -149,6 +149,13 @@ struct Settled {
         auto known = files.find(base::file_name(path));
         return known != files.end() && known->second == stamp_text(seen.stamp);
     }
+    // Who has deleted a record doesn't want it back when he renames its file.
+    bool had_other_name(const Seen& seen) const {
+        const std::string state = stamp_text(seen.stamp);
+        return std::ranges::any_of(files, [&](const auto& known) {
+            return known.second == state && !base::is_regular_file(fs::path(folder) / known.first);
+        });
+    }
     void add(const fs::path& path, const Seen& seen) {
         files[base::file_name(path)] = stamp_text(seen.stamp);
     }
@@ -172,6 +179,7 @@ private:
         Seen seen;
         int64_t still_since = 0;
         const char* source = "watch";
+        bool was_settled = false;  // under another name
         bool queued = false;
         std::optional<JobEnd> end;
         int64_t pause_ms = kFirstPauseMs, again_at = 0;
@@ -214,7 +222,10 @@ private:
         bool has_settled = false;
         std::map<fs::path, Work> open;
         for (const auto& [file, seen] : found) {
-            if (settled_.contains(file, seen)) continue;
+            if (settled_.contains(file, seen)) {
+                state_.ends.take(file);  // tells nothing of what will have this name next
+                continue;
+            }
             Work work = work_on(file, seen);
             if (is_open(file, work, settings)) {
                 open[file] = work;
@@ -277,7 +288,10 @@ private:
         const char* source = before != open_.end() ? before->second.source
                              : is_first_           ? "watch-catchup"
                                                    : "watch";
-        return {.seen = seen, .still_since = base::steady_millis(), .source = source};
+        return {.seen = seen,
+                .still_since = base::steady_millis(),
+                .source = source,
+                .was_settled = settled_.had_other_name(seen)};
     }
 
     // Does the next step for the file; false when it is settled.
@@ -285,7 +299,9 @@ private:
         // One that has grown during its job waits for the job's end.
         if (state_.queue.holds(file) || state_.held.contains(file)) return true;
         if (!work.queued && !is_complete(file, work)) return true;
-        if (auto end = state_.ends.take(file); end && work.queued) {
+        const auto end = state_.ends.take(file);
+        if (end && *end == JobEnd::called_off) return false;
+        if (end && work.queued) {
             work.end = *end;
             work.again_at = 0;
         }
@@ -293,6 +309,7 @@ private:
         if (work.queued && !may_try_again(work, settings)) return true;
         if (is_own_output(file) || products_.contains(file)) return false;
         if (find_own_record(state_, file).value_or(false)) return false;  // it was renamed, say, or touched
+        if (work.was_settled) return false;
         work.queued = true;
         work.end.reset();
         enqueue_job(state_, file, action_for(settings), work.source);

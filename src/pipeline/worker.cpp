@@ -72,15 +72,18 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
                 bool called_off) {
     if (shell::EXITING) return;
     Events events(state, job.path);
-    const bool failed = !result && !called_off && !result.error().cancelled();
+    const bool stopped = !result && (called_off || result.error().cancelled());
+    const bool failed = !result && !stopped;
     const bool tries_again = failed && may_pass(state, job, result.error());
     // Without a page nobody would hear of it.
     if (failed && !tries_again && !shell::main_window_exists())
         hold(state, job.path, {job.action, result.error().text});
     else
-        state.ends.put(job.path, tries_again ? JobEnd::failed : JobEnd::settled);
+        state.ends.put(job.path, tries_again ? JobEnd::failed
+                                 : stopped   ? JobEnd::called_off
+                                             : JobEnd::settled);
     // A cancel that came after the last step changes nothing.
-    if (!result && (called_off || result.error().cancelled())) return events.send("job:cancelled");
+    if (stopped) return events.send("job:cancelled");
     if (!result) {
         base::log_warn("задача {}: {}", job.path, result.error().text);
         return events.send("job:error", {{"message", result.error().text}});

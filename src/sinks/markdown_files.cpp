@@ -98,11 +98,10 @@ base::Result<fs::path> save_to_users(const fs::path& folder, const std::string& 
 }
 
 // The user's folder for a further copy, if he wants one.
-std::optional<fs::path> extra_folder(const base::Json& settings, const Transcript& transcript,
-                                     bool temporary) {
+std::optional<fs::path> extra_folder(const base::Json& settings, const Transcript& transcript, bool hidden) {
     const bool to_folder = config::is_on(settings, "output.kb_enabled");
     const std::string where = config::get_str(settings, "output.dest", to_folder ? "folder" : "app");
-    if (where == "near" && !temporary) return transcript.source.parent_path();
+    if (where == "near" && !hidden) return transcript.source.parent_path();
     std::string folder = where == "folder" ? config::get_str(settings, "output.kb_folder") : "";
     return folder.empty() ? std::nullopt : std::optional<fs::path>(folder);
 }
@@ -140,7 +139,7 @@ base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, cons
 }
 
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
-                   bool temporary) {
+                   bool hidden) {
     const std::string naming = naming_of_copies(settings);
     Copies copies;
     auto keep = [&](std::optional<fs::path>& kept, base::Result<fs::path> saved) {
@@ -152,7 +151,7 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
     };
     keep(copies.app_md,
          save_transcript_md_default(transcript, naming, record_files::untouched_copy(record, "app_md")));
-    if (auto folder = extra_folder(settings, transcript, temporary))
+    if (auto folder = extra_folder(settings, transcript, hidden))
         keep(copies.saved_md, save_to_users(*folder, file_name_of(transcript, naming), transcript, [=] {
                  return record_files::untouched_copy(record, "saved_md");
              }));

@@ -72,9 +72,9 @@ struct Copies {
     std::optional<fs::path> app_md, saved_md;  // for the record's members of these names
     std::vector<Message> messages;             // once the record is saved
 };
-// record: the stored one of the same file, or null. temporary: the source's folder will be deleted.
+// record: the stored one of the same file, or null. hidden: the source lies in a folder of the program's own.
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,
-                   bool temporary = false);
+                   bool hidden = false);
 
 // ---- Deliveries: notes folder, Notion, webhook
 

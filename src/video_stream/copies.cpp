@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -89,10 +90,17 @@ void CopyBuilder::build(const std::string& file, const fs::path& source, const f
     if (built) {
         base::log_info("копия для просмотра готова за {} с", (base::steady_millis() - started + 500) / 1000);
         emit_("preview:ready", {{"file", file}, {"path", base::path_text(copy)}});
-    } else {
+    } else if (!built.error().cancelled()) {
         base::log_warn("копия для просмотра не собралась: {}", built.error().text);
         emit_("preview:error", {{"file", file}, {"message", built.error().text}});
     }
+}
+
+void CopyBuilder::stop(const fs::path& source) {
+    std::vector<base::Thread> ended;  // joined without the lock, which they need for their end
+    std::lock_guard lock(mutex_);
+    for (auto& [copy, thread] : threads_)
+        if (base::may_come_from(copy, source, kStemOtherwise)) ended.push_back(std::move(thread));
 }
 
 std::vector<fs::path> CopyBuilder::parts() const {

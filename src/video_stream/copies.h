@@ -20,6 +20,7 @@ public:
     // The events name the file as the page did.
     base::Result<> start(const std::string& file, const std::filesystem::path& source,
                          const std::filesystem::path& copy);
+    void stop(const std::filesystem::path& source);    // whatever is made of it; it may have gone
     std::vector<std::filesystem::path> parts() const;  // that are being written
 
 private:

@@ -74,6 +74,7 @@ std::vector<fs::path> Playback::in_use() const {
 }
 
 void Playback::remove_copies(const std::string& file) {
+    parts_->copies.stop(file);
     for (const fs::path& entry : base::entries_of(copies_dir())) {
         if (!base::may_come_from(entry, file, kStemOtherwise)) continue;
         parts_->converter.leave(entry);

@@ -59,6 +59,38 @@ test('files that come into the watched folder are taken once, when they are comp
   assert.equal(next.events.filter(({ event }) => event === 'job:queued').length, 0);
 });
 
+test('the watched folder brings nothing back that the user has deleted or called off', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  const settled = (name) => until(() => app.read('watched.json').includes(name), `${name} to be settled`);
+  const deleted = app.media('deleted.wav', 'B.wav');
+  await settled('deleted.wav');
+  await app.call('delete_history', { key: deleted, createdAt: null, withVideo: false });
+  renameSync(deleted, join(folder, 'renamed.wav'));
+
+  const late = join(folder, 'late.wav');
+  const callOff = async (text = '') => {
+    const writing = await open(late, 'a');  // the job waits for the rest
+    await writing.write(text);
+    await app.call('enqueue_paths', { paths: [late] });
+    await app.call('cancel_job', { file: late });
+    await writing.close();
+  };
+  await callOff(readFileSync(join(sounds, 'B.wav')));
+  for (const name of ['renamed.wav', 'late.wav']) await settled(name);
+  assert.deepEqual(app.events.filter(({ event, payload }) => event === 'job:queued' && payload.source === 'watch')
+    .map(({ payload }) => payload.name), ['deleted.wav']);
+
+  // Another recording with the name is a new one.
+  await callOff();
+  app.media('next.wav', 'B.wav');
+  await settled('next.wav');
+  cpSync(join(sounds, 'A.wav'), late);
+  await app.event('job:done', ({ key }) => key === late);
+});
+
 test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {
   const app = await start(t);
   const folder = join(app.home, 'media');

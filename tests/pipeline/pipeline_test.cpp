@@ -351,6 +351,15 @@ TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
         EXPECT_EQ(read(record_files::copy_owner_path(copy)).contains("Иванова"), copy == copies.back());
 }
 
+// Whoever deletes the call's record would leave it there.
+TEST_F(Jobs, NoCopyLiesBesideTheSoundOfACall) {
+    const fs::path call = record_files::calls_dir() / "call.wav";
+    write(call, "sound");
+    const auto record = save_transcript(state, Events(state, call), {{"output", {{"dest", "near"}}}}, {});
+    ASSERT_TRUE(record) << record.error().text;
+    EXPECT_FALSE(record->contains("saved_md"));
+}
+
 TEST_F(CallSpeakersTest, VoicesFollowTheRecordOnceItIsSaved) {
     auto store = [](const std::vector<std::string>& names) {
         EXPECT_TRUE(record_files::upsert_history_entry({{"key", "/a.wav"}, {"names", names}}));

@@ -133,6 +133,17 @@ TEST_F(PlaybackTest, CopyAskedForTwiceIsMadeOnce) {
     EXPECT_EQ(events.size(), 0u);
 }
 
+TEST_F(PlaybackTest, CopyOfADeletedRecordIsNotFinished) {
+    const fs::path file = make_awkward();
+    const base::BackgroundPause recording;
+    ASSERT_TRUE(playback.make_preview(file));
+    fs::remove(file);
+    playback.remove_copies(file);
+    EXPECT_THAT(playback.in_use(), testing::IsEmpty());
+    EXPECT_THAT(base::entries_of(copies_dir()), testing::IsEmpty());
+    EXPECT_EQ(events.size(), 0u);
+}
+
 TEST_F(PlaybackTest, WhatCannotBeConvertedSaysSo) {
     write(home / "text.avi", "text");
     EXPECT_EQ(playback.open_stream(home / "text.avi").error().text, "ролик не читается");
