@@ -138,7 +138,7 @@ test('a correction is taken back and made again whatever came between, and nothi
   await page.getByRole('button', { name: 'Сплошной' }).click();
   await press('Control+z');
   assert.deepEqual(await written(), [first, last]);
-  await press('Control+Shift+z', 'Control+Shift+z');
+  await press('Control+Shift+z', 'Control+y');
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
