@@ -259,9 +259,14 @@ DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional
     const std::vector<uint32_t> speakers = speakers_of(phrases, others, fixed_count, cut);
     for (size_t i = 0; i < others.size(); ++i) result.labels[others[i]] = first + speakers[i];
 
-    std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1);
-    for (size_t i = 0; i < phrases.size(); ++i) vectors[result.labels[i]].push_back(&phrases[i].xv);
-    std::ranges::transform(vectors, std::back_inserter(result.centroids), sum_vectors);
+    // A word thrown in may be another's.
+    std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1), scraps = vectors;
+    for (size_t i = 0; i < phrases.size(); ++i) {
+        auto& heard = seconds_of(phrases[i]) < kSeedSeconds ? scraps : vectors;
+        heard[result.labels[i]].push_back(&phrases[i].xv);
+    }
+    for (size_t k = 0; k < vectors.size(); ++k)
+        result.centroids.push_back(sum_vectors(vectors[k].empty() ? scraps[k] : vectors[k]));
     return result;
 }
 

@@ -141,6 +141,15 @@ TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
     EXPECT_EQ(apart.labels, (std::vector<uint32_t>{0, 1, 2, 0, 0, 1, 2}));
 }
 
+TEST(Clustering, AVoiceIsKnownByWhatIsSaidAtLength) {
+    const Embedding a{1, 0, 0}, thrown_in{0.6f, 0.8f, 0}, c{0, 0, 1};
+    const auto found = diar::diarize_phrases(
+        {phrase(a, 0, 3.5), phrase(c, 4, 5), phrase(thrown_in, 9, 0.6f), phrase(thrown_in, 10, 0.4f)},
+        std::nullopt, 0.3f);
+    EXPECT_EQ(found.labels, (std::vector<uint32_t>{0, 1, 0, 0}));
+    EXPECT_NEAR(found.centroids[0][0], 1, 1e-5);
+}
+
 TEST(Clustering, TakesWhatHasNoVoice) {
     EXPECT_TRUE(diar::diarize_phrases({}, 3, 0.3f).labels.empty());
     auto silent = diar::diarize_phrases({phrase({}, 0, 1), phrase({}, 1, 1)}, std::nullopt, 0.3f);

@@ -252,7 +252,7 @@ test('an edit by the model waits for the user and never overwrites newer text', 
   assert.deepEqual(await texts(), ['раз', 'два']);
   await page.evaluate(() => app.applyAiEdit());
   assert.deepEqual(await texts(), ['раз.', 'два.']);
-  await page.evaluate(() => app.undoAiEdit());
+  await page.keyboard.press('Control+z');
   assert.deepEqual(await texts(), ['раз', 'два']);
 
   await ask();

@@ -138,7 +138,7 @@ test('a correction is taken back and made again whatever came between, and nothi
   await page.getByRole('button', { name: 'Сплошной' }).click();
   await press('Control+z');
   assert.deepEqual(await written(), [first, last]);
-  await press('Control+Shift+z', 'Control+Shift+z');
+  await press('Control+Shift+z', 'Control+y');
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
@@ -399,13 +399,13 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
   assert.equal(await page.evaluate(() => app.activeJob().speakers[0].name), NAMES[0]);
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').length), 2);
 
-  // Without a name the speaker has his number again, whoever else has it, and the voice isn't known by it.
+  // Without a name the speaker has a number again that nobody else has, and the voice isn't known by it.
   await page.locator('.who').first().click();
   await page.keyboard.press('Delete');
   await page.keyboard.press('Enter');
-  assert.equal((await lastWrite(page)).names[0], 'Спикер 1');
-  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[2].name), 'Спикер 1');
-  assert.equal(await page.getByText('Голос «Спикер 1»').count(), 0);
+  assert.equal((await lastWrite(page)).names[0], 'Спикер 2');
+  assert.equal(await page.evaluate(() => fake.named('rename_speaker')[2].name), 'Спикер 2');
+  assert.equal(await page.getByText('Голос «Спикер 2»').count(), 0);
 }));
 
 test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
@@ -446,6 +446,21 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.mouse.up();
   assert.equal(await speakers(), '333301201');
   assert.equal(await page.locator('.pop').count(), 0);
+
+  // The next click on a name isn't the drag's any more. Who comes after a deleted speaker is nobody's double.
+  await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).click();
+  await page.getByRole('button', { name: 'Удалить', exact: true }).click();
+  await page.locator('.who').first().click();
+  await page.getByRole('button', { name: 'Новый спикер' }).click();
+  const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
+  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);
+  assert.equal(await page.evaluate(() => new Set(app.activeJob().speakers.map((speaker) => speaker.color)).size), 4);
+  // Two halves of one voice become one under either's number.
+  await page.locator('.who', { hasText: 'Спикер 5' }).click();
+  await page.keyboard.type('Спикер 4');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Один человек' }).click();
+  await page.waitForFunction(() => app.activeJob().speakers.length === 3);
 }));
 
 test('the first line of nobody is found and its list opened', () => withRecord({

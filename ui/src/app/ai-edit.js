@@ -63,11 +63,17 @@ export const aiEdit = {
     this.addToast('Расшифровка обновлена');
   },
 
+  /** The text is still what the model's edit has made of it. */
+  isAsAiLeftIt() {
+    const row = this.activeJob();
+    return !!row && this._editUndo?.id === row.id && JSON.stringify(row.transcript) === this._editUndo.applied;
+  },
+
   undoAiEdit() {
     const undo = this._editUndo;
     const row = this.activeJob();
     if (!undo || row?.id !== undo.id) return;
-    if (JSON.stringify(row.transcript) !== undo.applied) {
+    if (!this.isAsAiLeftIt()) {
       this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
       return;
     }

@@ -21,6 +21,12 @@ const isNumbered = (name) => /^Спикер \d+$/.test(name);
 export const isAnybody = (name) => name === 'Собеседник' || isNumbered(name);
 export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
 
+/** The first name of a row of them, `Спикер 2`, `Спикер 3` …, that no speaker of the record has. */
+function freeName(speakers, before, number, after = '') {
+  const name = `${before}${number}${after}`;
+  return speakers.some((speaker) => sameName(speaker.name, name)) ? freeName(speakers, before, number + 1, after) : name;
+}
+
 /** The row with all speakers of this name as one, who keeps the first place. */
 export function withoutNamesakes(row, name) {
   const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
@@ -44,10 +50,10 @@ export const speakers = {
   },
 
   commitSpeakerName(id, index, name) {
-    const given = name.trim() || `Спикер ${index + 1}`;
+    const given = name.trim() || freeName(this.findJob(id).speakers, 'Спикер ', index + 1);
     if (!name.trim()) this.renameSpeaker(id, index, given);
     const row = this.findJob(id);
-    const isTaken = !isNumbered(given) && row.speakers.some((speaker, i) => i !== index && sameName(speaker.name, given));
+    const isTaken = row.speakers.some((speaker, i) => i !== index && sameName(speaker.name, given));
     if (isTaken) {
       this.askIfSameSpeaker(row, index, given);
       return;
@@ -59,9 +65,7 @@ export const speakers = {
   /** One name in a record is one person. */
   askIfSameSpeaker(row, index, name) {
     const id = recordId(row);
-    let number = 2;
-    while (row.speakers.some((speaker) => sameName(speaker.name, `${name} (${number})`))) number += 1;
-    const another = `${name} (${number})`;
+    const another = isNumbered(name) ? freeName(row.speakers, 'Спикер ', index + 1) : freeName(row.speakers, `${name} (`, 2, ')');
     this.askConfirm({
       title: `«${name}» в этой записи уже есть`,
       text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '
@@ -131,11 +135,13 @@ export const speakers = {
 
   createSpeakerForLine(id, index) {
     this.updateJob(id, (row) => {
-      const position = (row.speakers || []).length;
-      const speaker = { name: `Спикер ${position + 1}`, color: SPEAKER_COLORS[position % SPEAKER_COLORS.length] };
+      const speakers = row.speakers || [];
+      const position = speakers.length;
+      const color = SPEAKER_COLORS.find((one) => !speakers.some((speaker) => speaker.color === one))
+        || SPEAKER_COLORS[position % SPEAKER_COLORS.length];
       return {
         ...row,
-        speakers: [...(row.speakers || []), speaker],
+        speakers: [...speakers, { name: freeName(speakers, 'Спикер ', position + 1), color }],
         speakerCount: position + 1,
         transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
       };
@@ -147,6 +153,7 @@ export const speakers = {
     const line = this.findJob(id)?.transcript?.[index];
     if (e.button !== 0 || !line) return;
     e.preventDefault();
+    this._suppressClick = false;  // a drag that ended over another line had no click
     this._drag = { jobId: id, from: index, to: index, speakerIdx: line.speakerIdx ?? -1, moved: false };
     this.setState({ speakerDrag: { from: index, to: index } });
     document.addEventListener('mousemove', this.onSpeakerDragMove);

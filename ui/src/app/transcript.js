@@ -15,8 +15,8 @@ export function splitLines(lines, index, caret, shownText, durationSec) {
   if (!head || !tail) return null;
   const start = line.start || 0;
   const end = line.end ?? lines[index + 1]?.start ?? (durationSec || start);
-  // Edited text has no word times any more, so its length tells where the cut lies.
-  const cut = end > start ? start + ((end - start) * head.length) / (head.length + tail.length) : start;
+  // Edited text has no word times any more, so its length tells where the cut lies. Read again from the disk it is the same.
+  const cut = end > start ? Number((start + ((end - start) * head.length) / (head.length + tail.length)).toFixed(3)) : start;
   return [...lines.slice(0, index), { ...line, text: head, end: cut },
     { ...line, text: tail, start: cut, end, time: mmss0(cut) }, ...lines.slice(index + 1)];
 }

@@ -343,11 +343,14 @@ export class RecordText extends Component {
 
   /** From wherever the focus is; a field has steps of its own. */
   onUndoKey(e) {
-    if (e.code !== 'KeyZ' || !e.ctrlKey || e.altKey || e.isComposing || e.target.matches('input, textarea')) return;
+    if (!['KeyZ', 'KeyY'].includes(e.code) || !e.ctrlKey || e.altKey || e.isComposing || e.target.matches('input, textarea')) return;
+    const { app, named } = this.props;
     const text = this.root.current;
-    if (!this.props.named || !text.offsetHeight || text.closest('[inert]')) return;
+    if (!named || !text.offsetHeight || text.closest('[inert]')) return;
     e.preventDefault();
-    this.takeStep(e.shiftKey);
+    const isRedo = e.shiftKey || e.code === 'KeyY';
+    if (!isRedo && app.isAsAiLeftIt()) app.undoAiEdit();
+    else this.takeStep(isRedo);
   }
 
   async takeStep(isRedo) {
