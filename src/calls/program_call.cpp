@@ -59,7 +59,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
 
 void ProgramCall::notice(Instant now) {
     const int patience = browser ? 2 : 1;
-    if (lasts(active_since_, now, kHold * patience)) {
+    if (lasts(active_since_, now, kHold * patience) && !hung_up_) {
         if (!noticed_) begun_ = *active_since_;
         if (std::exchange(tentative_, false)) decided = false;
         noticed_ = true;
