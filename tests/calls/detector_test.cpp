@@ -241,6 +241,11 @@ const Story kStories[] = {
      {{kTelegram, 0, 20}, {kBrowser, 5, 60}, {kZoom, 5, 60}},
      {},
      {"ru.keepcoder.telegram 0-20", "us.zoom.xos 5-60"}},
+    // Its sound closes late, and meanwhile a message comes in.
+    {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
+     {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
+     {},
+     {}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
