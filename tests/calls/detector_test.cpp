@@ -225,6 +225,7 @@ const Story kStories[] = {
     {"AlsoBeforeTheCallIsKnownForOne", {{kZoom, 0, 40, 2, 4, true}}, {}, {"us.zoom.xos 0-2 4-40"}},
     {"AndWhileItBecomesKnown", {{kZoom, 0, 40, 4, 12, true}}, {}, {"us.zoom.xos 0-4 12-40"}},
     {"InABrowserForLonger", {{kBrowser, 0, 40, 3, 20, true}}, {}, {"chromium 0-3 20-40"}},
+    {"OrTakesAnotherMicrophoneMeanwhile", {{kBrowser, 0, 40, 9, 13}}, {}, {"chromium 0-9 13-40"}},
     {"AlsoWhenTheUserStartedBefore", {{kBrowser, 0, 40, 4, 20, true}}, {{2, accept}}, {"chromium 2-4 20-40"}},
     {"AndWhenItsMicrophoneIsGoneByThen", {{kZoom, 0, 40, 3, 24}}, {}, {"us.zoom.xos 0-3 24-40"}},
     {"AlsoRightAfterAnotherCall",
