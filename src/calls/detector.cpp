@@ -48,12 +48,12 @@ std::chrono::milliseconds Detector::check() {
     observe(settings);
     hear_answers(settings);
     follow_recording();
-    end_recording();
+    end_recording(settings);
     forget_ended();
     for (ProgramCall* call : undecided()) decide(*call, settings);
     publish();  // first: the pages ask for it when a recording stops
     stop_ended();
-    listen_ahead(settings);
+    calls_.listen_ahead(is_listening_ahead(settings));
     const bool may_call = std::ranges::any_of(
         seen_, [](const ProgramCall& call) { return call.selected && call.uses_microphone(); });
     return may_call ? kCallPeriod : kPeriod;
@@ -115,13 +115,16 @@ void Detector::follow_recording() {
         recorded_ = nullptr;  // it may come to nothing
 }
 
-// What is heard since the program let go waits: it may be the beginning of the next call.
-void Detector::end_recording() {
+// Also when the next call begins: whoever presses the key then means that one. What is heard since the
+// program let go waits when that may be the beginning of a call that is recorded unasked.
+void Detector::end_recording(const base::Json& settings) {
     if (!recorded_) return;
     const ProgramCall& call = *recorded_;
     const bool next_waits = call.has_hung_up() && !undecided().empty();
-    if (!call.replaced && !call.is_over(now_) && !next_waits) return;
-    if (call.let_go() && !next_waits && std::ranges::any_of(seen_, &ProgramCall::may_come)) return;
+    const bool next_begins =
+        call.is_silent_after_hanging_up() && std::ranges::any_of(seen_, &ProgramCall::may_come);
+    if (!call.replaced && !call.is_over(now_) && !next_waits && !next_begins) return;
+    if (call.let_go() && !next_waits && is_listening_ahead(settings)) return;
     base::log_info("созвон {} кончился — останавливаю запись", call.app.id);
     ended_ = call.recording;
     recorded_ = nullptr;
@@ -219,12 +222,12 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 }
 
 // It takes seconds to know that it is a call, and people begin with who they are.
-void Detector::listen_ahead(const base::Json& settings) {
-    calls_.listen_ahead(std::ranges::any_of(seen_, [&](const ProgramCall& call) {
+bool Detector::is_listening_ahead(const base::Json& settings) const {
+    return std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
         return call.may_come() && (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
                !was_at_start(call) && !refused_.contains(call.app.id);
-    }));
+    });
 }
 
 void Detector::ask(ProgramCall& call) {

@@ -49,9 +49,11 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     keep_since(silent_since_, !holder.output, now);
     fell_silent_ = let_go_ && (fell_silent_ || silent_since_);
     if (!noticed_ || tentative_) {
+        // Who answers a voice message with one is in no call: that would play on.
+        const bool plays = !lasts(silent_since_, now, kReopening);
         if (!active_since_) first_word_ = last_check_;
         if (!active_since_ && !noticed_) decided = answered = false;  // that one came to nothing
-        keep_since(active_since_, selected && uses_both, now);
+        keep_since(active_since_, selected && uses_both && plays, now);
         notice(now);
     }
     last_check_ = now;
@@ -59,7 +61,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
 
 void ProgramCall::notice(Instant now) {
     const int patience = browser ? 2 : 1;
-    if (lasts(active_since_, now, kHold * patience)) {
+    if (lasts(active_since_, now, kHold * patience) && !hung_up_) {
         if (!noticed_) begun_ = *active_since_;
         if (std::exchange(tentative_, false)) decided = false;
         noticed_ = true;
