@@ -265,7 +265,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     letter.dictate("Два три.");
     Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
     letter.dictate("Четыре.");
-    letter.expect("\"Раз\" Два Четыре.");
+    letter.expect("\"Раз\" Два четыре.");
 
     // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
     Field page("chromium");
@@ -340,6 +340,15 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Desktop::act("key Up key End");
     letter.dictate("Четыре.");
     letter.expect("Раз с Ольгой, три? Четыре.\nвот");
+
+    Field page("chromium");  // tells only what is selected
+    page.dictate("Раз два.");
+    Desktop::act("key Left key ctrl+shift+Left");
+    page.dictate("Три.");
+    Desktop::act("key End key ctrl+shift+Left key ctrl+c");  // the mark
+    page.dictate("Четыре.");
+    page.dictate("Пять.");
+    page.expect("Раз три Четыре. Пять.");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {

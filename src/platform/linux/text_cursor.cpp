@@ -28,6 +28,7 @@ struct Cursor {
     bool is_left = false;  // the user has been in other windows since
 };
 std::map<xcb_window_t, Cursor> cursors;
+Time moved = 0;  // see last_move
 
 native::XServer& cursor_server() {
     static auto* server = new native::XServer;
@@ -113,8 +114,10 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
 
 }  // namespace
 
-void native::follow_key(Display* display, size_t key, unsigned held) {
-    if (cursors.empty() || !can_move_cursor(display, key, held)) return;
+void native::follow_key(Display* display, size_t key, unsigned held, Time time) {
+    if (!can_move_cursor(display, key, held)) return;
+    if (!leaves_cursor(key, held)) moved = time;
+    if (cursors.empty()) return;
     XServer& server = cursor_server();
     if (!server.works()) return cursors.clear();
     for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
@@ -127,7 +130,8 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
 // where the text ended.
-void native::follow_click(size_t button) {
+void native::follow_click(size_t button, Time time) {
+    moved = time;
     if (cursors.empty()) return;
     XServer& server = cursor_server();
     if (!server.works()) return cursors.clear();
@@ -143,6 +147,10 @@ void native::follow_click(size_t button) {
         else if (!only_selects)
             cursor = {.in_terminal = cursor.in_terminal};
     }
+}
+
+Time native::last_move() {
+    return moved;
 }
 
 void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal) {
