@@ -347,6 +347,7 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     page.dictate("Три.");
     Desktop::act("key End key ctrl+shift+Left key ctrl+c");  // the mark
     page.dictate("Четыре.");
+    Desktop::act("key ctrl+Home key ctrl+End");
     page.dictate("Пять.");
     page.expect("Раз три Четыре. Пять.");
 }

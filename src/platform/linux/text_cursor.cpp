@@ -66,9 +66,8 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
     };
     if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
     if (is_command(XK_v, kV)) return cursor.texts.count + 1;
-    if (held & ControlMask) return 0;
-    return (meaning == XK_End && !held) ||
-           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
+    if (meaning == XK_End) return !(held & ~ControlMask);  // of the line or of all
+    return !(held & ControlMask) && base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
 // Ctrl+B, I and U make what comes bold, slanted or underlined, Ctrl+C copies.
