@@ -110,7 +110,8 @@ bool begins_small(std::string_view text) {
 std::string fit_into_sentence(std::string_view text, const platform::TextAround& around) {
     const bool goes_on =
         (!around.after.empty() && kMarks.contains(around.after[0])) || begins_small(around.after);
-    if (goes_on && text.size() > 1 && text.ends_with('.') && !text.ends_with("..")) text.remove_suffix(1);
+    const bool has_end = text.size() > 1 && (text.ends_with('.') || text.ends_with('!'));
+    if (goes_on && has_end && !text.ends_with("..")) text.remove_suffix(1);
     const bool is_small = around.selected.empty() ? goes_on : begins_small(around.selected);
     if (!is_small || normalize::begins_sentence(around.before)) return std::string(text);
     const size_t start = text.starts_with(' ');  // of live text

@@ -332,7 +332,7 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Desktop::act("key Home key ctrl+Right");
     letter.dictate("С Анной.");
     Desktop::act("key ctrl+shift+Left");
-    letter.dictate("Ольгой.");
+    letter.dictate("Ольгой!");
     Desktop::act("key Right");  // behind the space
     letter.dictate(",");
     Desktop::act("key End key Return");
