@@ -441,6 +441,8 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+b");  // bold
     page.dictate("Раз.");
     Desktop::act("key Left key End");
+    page.dictate("Много.");
+    Desktop::act("key ctrl+BackSpace key ctrl+BackSpace key BackSpace");  // with its space
     page.dictate("Две.");
     Desktop::run("setxkbmap", "-layout ru");
     Desktop::act("key ctrl+52");  // Z

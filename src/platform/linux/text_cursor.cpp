@@ -95,7 +95,8 @@ void take_back(Cursor& cursor, bool word) {
     const char kind = kinds.back();
     do kinds.pop_back();
     while (word && kinds.ends_with(kind));
-    cursor.texts = {.count = kinds.ends_with('a') || kinds.ends_with('.'), .is_apart = kinds.ends_with(' ')};
+    const int left = cursor.texts.count - kinds.empty();  // behind it the one before shows
+    cursor.texts = {.count = kinds.ends_with('(') ? 0 : std::max(left, 0), .is_apart = kinds.ends_with(' ')};
 }
 
 void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
