@@ -441,8 +441,6 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+b");  // bold
     page.dictate("Раз.");
     Desktop::act("key Left key End");
-    page.dictate("Много.");
-    Desktop::act("key ctrl+BackSpace key ctrl+BackSpace key BackSpace");  // with its space
     page.dictate("Две.");
     Desktop::run("setxkbmap", "-layout ru");
     Desktop::act("key ctrl+52");  // Z
@@ -461,7 +459,10 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Шесть.");
     for (int i = 0; i < 2; ++i) Desktop::act("key ctrl+BackSpace");  // the mark, the word
     page.dictate("Семь.");
-    page.expect(" Пять Семь.");
+    page.dictate("Восемь.");
+    for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
+    page.dictate("Девять.");
+    page.expect(" Пять Семь Девять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

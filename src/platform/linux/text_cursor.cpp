@@ -24,8 +24,9 @@ namespace {
 struct Cursor {
     TextsBefore texts{};
     bool in_terminal = false;
-    std::string kinds{};   // of the last text's characters and those typed behind it
-    bool is_left = false;  // the user has been in other windows since
+    std::string kinds{};    // of the characters before it, as far as they are known
+    std::string earlier{};  // the same when the next text was begun
+    bool is_left = false;   // the user has been in other windows since
 };
 std::map<xcb_window_t, Cursor> cursors;
 Time moved = 0;  // see last_move
@@ -95,8 +96,7 @@ void take_back(Cursor& cursor, bool word) {
     const char kind = kinds.back();
     do kinds.pop_back();
     while (word && kinds.ends_with(kind));
-    const int left = cursor.texts.count - kinds.empty();  // behind it the one before shows
-    cursor.texts = {.count = kinds.ends_with('(') ? 0 : std::max(left, 0), .is_apart = kinds.ends_with(' ')};
+    cursor.texts = {.count = kinds.ends_with('a') || kinds.ends_with('.'), .is_apart = kinds.ends_with(' ')};
 }
 
 void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
@@ -157,8 +157,9 @@ void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_ter
     std::string kinds;
     for (char32_t character : base::to_utf32(last)) kinds += kind_of(character);
     run_on_main_sync([=, end = last.back()] {
-        if (native::catch_up_with_keys())
-            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .end = end}, is_terminal, kinds};
+        if (!native::catch_up_with_keys()) return;
+        Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
+        cursor = {{.count = texts, .end = end}, is_terminal, cursor.earlier + kinds};
     });
 }
 
@@ -167,7 +168,9 @@ TextsBefore texts_before_cursor(uint64_t window) {
     run_on_main_sync([texts, window] {
         if (!native::catch_up_with_keys()) return;
         auto cursor = cursors.find(static_cast<xcb_window_t>(window));
-        if (cursor != cursors.end()) *texts = cursor->second.texts;
+        if (cursor == cursors.end()) return;
+        *texts = cursor->second.texts;
+        cursor->second.earlier = cursor->second.kinds;
     });
     return *texts;
 }
