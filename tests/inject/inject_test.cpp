@@ -349,7 +349,9 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     page.dictate("Четыре.");
     Desktop::act("key ctrl+Home key ctrl+End");
     page.dictate("Пять.");
-    page.expect("Раз три Четыре. Пять.");
+    Desktop::act("key ctrl+End key BackSpace");
+    page.dictate("Шесть.");
+    page.expect("Раз три Четыре. Пять Шесть.");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {

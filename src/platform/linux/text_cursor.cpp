@@ -82,6 +82,9 @@ bool sets_apart(Display* display, size_t key, unsigned held) {
     return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
 }
 
+// What stands at the end of a text that nobody knows: a word and its mark.
+constexpr const char* kLikely = "aaaaaaaa.";
+
 // What the user types isn't kept.
 char kind_of(char32_t character) {
     if (base::is_white_space(character)) return ' ';
@@ -109,7 +112,7 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     if (cursor.texts.is_apart || typed > U' ')
         cursor.kinds += cursor.texts.is_apart ? ' ' : kind_of(typed);
     else
-        cursor.kinds.clear();
+        cursor.kinds = cursor.texts.count > 0 ? kLikely : "";
 }
 
 }  // namespace
