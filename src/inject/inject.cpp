@@ -93,6 +93,12 @@ bool begins_word(std::string_view text) {
                               after[0] == U'(' || after[0] == U'«');
 }
 
+bool ends_in_word(std::string_view text) {
+    const std::u32string characters = base::to_utf32(text);
+    return !characters.empty() &&
+           (base::is_alphabetic(characters.back()) || base::is_numeric(characters.back()));
+}
+
 // A mark that was said for itself, not ".NET" or ":)".
 bool begins_with_mark(std::string_view text) {
     return !text.empty() && kMarks.contains(text[0]) &&
@@ -127,7 +133,7 @@ platform::TextAround around_selected(const std::string& selected) {
         around.before = ", ";
     if (selected.ends_with(' '))
         around.after = "а";
-    else if (!selected.empty() && base::is_alphabetic(base::to_utf32(selected).back()))
+    else if (ends_in_word(selected))
         around.after = ",";
     return around;
 }
