@@ -114,10 +114,10 @@ bool begins_small(std::string_view text) {
 // The model writes whatever is said as a sentence, also what goes into the middle of one. A word that is said
 // anew keeps its capital: it may be a name.
 std::string fit_into_sentence(std::string_view text, const platform::TextAround& around) {
-    const char next = around.after.empty() ? ' ' : around.after[0];
-    const bool goes_on = kMarks.contains(next) || begins_small(around.after);
-    const char end = text.size() > 1 && !text.ends_with("..") ? text.back() : ' ';
-    if (goes_on && (end == '.' || end == '!' || (end == next && kMarks.contains(end)))) text.remove_suffix(1);
+    const bool goes_on =
+        (!around.after.empty() && kMarks.contains(around.after[0])) || begins_small(around.after);
+    const bool has_end = text.size() > 1 && (text.ends_with('.') || text.ends_with('!'));
+    if (goes_on && has_end && !text.ends_with("..")) text.remove_suffix(1);
     const bool is_small = around.selected.empty() ? goes_on : begins_small(around.selected);
     if (!is_small || normalize::begins_sentence(around.before)) return std::string(text);
     const size_t start = text.starts_with(' ');  // of live text

@@ -326,13 +326,13 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Field letter("gtk");
     letter.dictate("Раз два.");
     Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
-    letter.dictate("Три.");
+    letter.dictate("Три!");
     Desktop::act("key shift+Right");
     letter.dictate("?");
     Desktop::act("key Home key ctrl+Right");
     letter.dictate("С Анной.");
     Desktop::act("key ctrl+shift+Left");
-    letter.dictate("Ольгой!");
+    letter.dictate("Ольгой.");
     Desktop::act("key Right");  // behind the space
     letter.dictate(",");
     Desktop::act("key End key Return");
