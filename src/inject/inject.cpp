@@ -93,6 +93,12 @@ bool begins_word(std::string_view text) {
                               after[0] == U'(' || after[0] == U'«');
 }
 
+bool ends_in_word(std::string_view text) {
+    const std::u32string characters = base::to_utf32(text);
+    return !characters.empty() &&
+           (base::is_alphabetic(characters.back()) || base::is_numeric(characters.back()));
+}
+
 // A mark that was said for itself, not ".NET" or ":)".
 bool begins_with_mark(std::string_view text) {
     return !text.empty() && kMarks.contains(text[0]) &&
@@ -108,13 +114,28 @@ bool begins_small(std::string_view text) {
 // The model writes whatever is said as a sentence, also what goes into the middle of one. A word that is said
 // anew keeps its capital: it may be a name.
 std::string fit_into_sentence(std::string_view text, const platform::TextAround& around) {
-    const bool before_mark = !around.after.empty() && kMarks.contains(around.after[0]);
-    if (!before_mark && !begins_small(around.after)) return std::string(text);
-    if (text.size() > 1 && text.ends_with('.') && !text.ends_with("..")) text.remove_suffix(1);
-    const bool keeps_capital = !around.selected.empty() && !begins_small(around.selected);
-    if (keeps_capital || normalize::begins_sentence(around.before)) return std::string(text);
+    const bool goes_on =
+        (!around.after.empty() && kMarks.contains(around.after[0])) || begins_small(around.after);
+    const bool has_end = text.size() > 1 && (text.ends_with('.') || text.ends_with('!'));
+    if (goes_on && has_end && !text.ends_with("..")) text.remove_suffix(1);
+    const bool is_small = around.selected.empty() ? goes_on : begins_small(around.selected);
+    if (!is_small || normalize::begins_sentence(around.before)) return std::string(text);
     const size_t start = text.starts_with(' ');  // of live text
     return std::string(text.substr(0, start)) + normalize::in_mid_sentence(text.substr(start));
+}
+
+// Where only the selected text is known, as in browsers, it shows by its ends what it is a part of.
+platform::TextAround around_selected(const std::string& selected) {
+    platform::TextAround around{.selected = selected};
+    if (selected.starts_with(' ') || begins_with_mark(selected))
+        around.before = ",";
+    else if (begins_small(selected))
+        around.before = ", ";
+    if (selected.ends_with(' '))
+        around.after = "а";
+    else if (ends_in_word(selected))
+        around.after = ",";
+    return around;
 }
 
 // With the spaces that part it from what stands around it.
@@ -222,7 +243,9 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
     // programs tell what stands there, once they are through with the last keys.
     platform::wake_front_program();
     const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
-    const platform::TextAround around = told.value_or(platform::TextAround());
+    const bool shows_selected = !told && window && window->takes_keys && !target.terminal;
+    const platform::TextAround around =
+        told.value_or(around_selected(shows_selected ? platform::selected_text(window->pid) : std::string()));
     const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
     const int before = is_sure ? texts.count : is_behind_word(around.before);
     // Live text brings its space along, but the user may have corrected what stands before it.

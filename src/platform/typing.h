@@ -69,6 +69,8 @@ struct TextAround {
     std::string selected;       // the beginning of what is between them, whose place the next text takes
 };
 std::optional<TextAround> text_around_cursor(int characters);
+// What the user's last key or click has selected in an X11 program, which may tell nothing else.
+std::string selected_text(int pid);
 
 // How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
 // since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess

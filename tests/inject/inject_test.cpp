@@ -265,7 +265,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     letter.dictate("Два три.");
     Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
     letter.dictate("Четыре.");
-    letter.expect("\"Раз\" Два Четыре.");
+    letter.expect("\"Раз\" Два четыре.");
 
     // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
     Field page("chromium");
@@ -326,7 +326,7 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Field letter("gtk");
     letter.dictate("Раз два.");
     Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
-    letter.dictate("Три.");
+    letter.dictate("Три!");
     Desktop::act("key shift+Right");
     letter.dictate("?");
     Desktop::act("key Home key ctrl+Right");
@@ -340,6 +340,18 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     Desktop::act("key Up key End");
     letter.dictate("Четыре.");
     letter.expect("Раз с Ольгой, три? Четыре.\nвот");
+
+    Field page("chromium");  // tells only what is selected
+    page.dictate("Раз два.");
+    Desktop::act("key Left key ctrl+shift+Left");
+    page.dictate("Три.");
+    Desktop::act("key End key ctrl+shift+Left key ctrl+c");  // the mark
+    page.dictate("Четыре.");
+    Desktop::act("key ctrl+Home key ctrl+End");
+    page.dictate("Пять.");
+    Desktop::act("key ctrl+End key BackSpace");
+    page.dictate("Шесть.");
+    page.expect("Раз три Четыре. Пять Шесть.");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
@@ -449,7 +461,10 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Шесть.");
     for (int i = 0; i < 2; ++i) Desktop::act("key ctrl+BackSpace");  // the mark, the word
     page.dictate("Семь.");
-    page.expect(" Пять Семь.");
+    page.dictate("Восемь.");
+    for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
+    page.dictate("Девять.");
+    page.expect(" Пять Семь Девять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -210,13 +210,13 @@ void on_any_input(XGenericEventCookie& event) {
     if (event.evtype != XI_RawButtonPress && key < keys.released.size())
         keys.released[key] = event.evtype == XI_RawKeyRelease ? time : 0;
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) native::follow_click(key);
+        if (key <= kLastButton) native::follow_click(key, time);
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress) {
         const unsigned held = modifiers_so_far();
-        if (!is_shortcut(key, held)) native::follow_key(keys.display, key, held);
+        if (!is_shortcut(key, held)) native::follow_key(keys.display, key, held, time);
         keys.latched = 0;
     }
 }

@@ -24,10 +24,12 @@ namespace {
 struct Cursor {
     TextsBefore texts{};
     bool in_terminal = false;
-    std::string kinds{};   // of the last text's characters and those typed behind it
-    bool is_left = false;  // the user has been in other windows since
+    std::string kinds{};    // of the characters before it, as far as they are known
+    std::string earlier{};  // the same when the next text was begun
+    bool is_left = false;   // the user has been in other windows since
 };
 std::map<xcb_window_t, Cursor> cursors;
+Time moved = 0;  // see last_move
 
 native::XServer& cursor_server() {
     static auto* server = new native::XServer;
@@ -65,9 +67,8 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
     };
     if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
     if (is_command(XK_v, kV)) return cursor.texts.count + 1;
-    if (held & ControlMask) return 0;
-    return (meaning == XK_End && !held) ||
-           base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
+    if (meaning == XK_End) return !(held & ~ControlMask);  // of the line or of all
+    return !(held & ControlMask) && base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
 // Ctrl+B, I and U make what comes bold, slanted or underlined, Ctrl+C copies.
@@ -80,6 +81,9 @@ bool sets_apart(Display* display, size_t key, unsigned held) {
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
     return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
 }
+
+// What stands at the end of a text that nobody knows: a word and its mark.
+constexpr const char* kLikely = "aaaaaaaa.";
 
 // What the user types isn't kept.
 char kind_of(char32_t character) {
@@ -108,13 +112,15 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     if (cursor.texts.is_apart || typed > U' ')
         cursor.kinds += cursor.texts.is_apart ? ' ' : kind_of(typed);
     else
-        cursor.kinds.clear();
+        cursor.kinds = cursor.texts.count > 0 ? kLikely : "";
 }
 
 }  // namespace
 
-void native::follow_key(Display* display, size_t key, unsigned held) {
-    if (cursors.empty() || !can_move_cursor(display, key, held)) return;
+void native::follow_key(Display* display, size_t key, unsigned held, Time time) {
+    if (!can_move_cursor(display, key, held)) return;
+    if (!leaves_cursor(key, held)) moved = time;
+    if (cursors.empty()) return;
     XServer& server = cursor_server();
     if (!server.works()) return cursors.clear();
     for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
@@ -127,7 +133,8 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
 // where the text ended.
-void native::follow_click(size_t button) {
+void native::follow_click(size_t button, Time time) {
+    moved = time;
     if (cursors.empty()) return;
     XServer& server = cursor_server();
     if (!server.works()) return cursors.clear();
@@ -145,12 +152,17 @@ void native::follow_click(size_t button) {
     }
 }
 
+Time native::last_move() {
+    return moved;
+}
+
 void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal) {
     std::string kinds;
     for (char32_t character : base::to_utf32(last)) kinds += kind_of(character);
     run_on_main_sync([=, end = last.back()] {
-        if (native::catch_up_with_keys())
-            cursors[static_cast<xcb_window_t>(window)] = {{.count = texts, .end = end}, is_terminal, kinds};
+        if (!native::catch_up_with_keys()) return;
+        Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
+        cursor = {{.count = texts, .end = end}, is_terminal, cursor.earlier + kinds};
     });
 }
 
@@ -159,7 +171,9 @@ TextsBefore texts_before_cursor(uint64_t window) {
     run_on_main_sync([texts, window] {
         if (!native::catch_up_with_keys()) return;
         auto cursor = cursors.find(static_cast<xcb_window_t>(window));
-        if (cursor != cursors.end()) *texts = cursor->second.texts;
+        if (cursor == cursors.end()) return;
+        *texts = cursor->second.texts;
+        cursor->second.earlier = cursor->second.kinds;
     });
     return *texts;
 }
