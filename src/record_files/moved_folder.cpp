@@ -29,8 +29,18 @@ std::optional<fs::path> place_of_recording(const Entry& record) {
     return folder.parent_path();
 }
 
-// The data folder that the records speak of. Before that was written down, only recordings tell: their sound
-// lies in it.
+// The data folder in which our own copy of the record's text was written.
+std::optional<fs::path> place_of_copy(const Entry& record) {
+    const auto stored = read_json_or_none(history_dir() / record.file);
+    const fs::path copy = stored ? base::json_string(*stored, "app_md") : "", folder = copy.parent_path();
+    if (folder.filename() != transcript_copies_dir().filename() ||
+        !base::is_regular_file(transcript_copies_dir() / copy.filename()))
+        return std::nullopt;
+    return folder.parent_path();
+}
+
+// The data folder that the records speak of. Before that was written down, only what lies in it tells: the
+// sound of recordings and our own copies.
 std::optional<fs::path> earlier_place(const Entries& records) {
     // Every path would lie below an empty or cut one, as a crash of the computer leaves it.
     if (const fs::path known = base::read_file(place_file()).value_or("");
@@ -38,6 +48,8 @@ std::optional<fs::path> earlier_place(const Entries& records) {
         return known;
     for (const Entry& record : *records)
         if (auto place = place_of_recording(record)) return place;
+    for (const Entry& record : *records)
+        if (auto place = place_of_copy(record)) return place;
     return std::nullopt;
 }
 

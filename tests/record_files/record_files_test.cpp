@@ -363,9 +363,11 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
 TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
     const std::string file = home / "anna/a.wav";
     write(file, "RIFF");
-    // The second one is that of a program without a home folder.
-    for (const fs::path& place : {home / "anna/Library/Application Support/Korvel", fs::path("./Korvel")}) {
-        write(data / "data-folder.txt", place.native());
+    write(data / "Расшифровки/a.md", "текст");
+    // The second one is that of a program without a home folder. Earlier versions didn't write it down.
+    const fs::path hers = home / "anna/Library/Application Support/Korvel", none = "./Korvel";
+    for (const auto& [place, known] : {std::pair{hers, hers}, {none, none}, {hers, fs::path()}}) {
+        write(data / "data-folder.txt", known.native());
         upsert({{"key", file}, {"app_md", place / "Расшифровки/a.md"}});
         record_files::follow_data_folder();
         const Json record = record_files::load_transcript(file).value_or(Json());
