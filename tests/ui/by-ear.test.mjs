@@ -80,7 +80,8 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => document.activeElement.role), 'tab');
   await page.keyboard.press('Escape');
-  await page.evaluate(() => app.setState({ settingsQuery: '' }));
+  await press('Очистить');
+  await focused('Поиск по настройкам');
   await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');

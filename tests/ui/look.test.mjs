@@ -136,6 +136,9 @@ test('the stand shows the kit, whose controls work without the App', async (t) =
   await page.getByRole('button', { name: /^Программы: Выбрано 2/ }).press('Enter');
   for (const key of ['End', 'Enter', 'Escape']) await page.keyboard.press(key);
   await page.getByRole('button', { name: /^Программы: Выбрано 3/, expanded: false }).waitFor();
+  // Who can't tell colours apart goes by the rim.
+  const rims = await page.locator('.chip').evaluateAll((chips) => chips.map((chip) => `${chip.ariaPressed} ${getComputedStyle(chip).boxShadow !== 'none'}`));
+  assert.deepEqual([...new Set(rims)].sort(), ['false false', 'true true']);
   assert.deepEqual(problems, []);
 });
 
