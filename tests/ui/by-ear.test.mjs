@@ -254,6 +254,10 @@ test('a search ends at the found line, which is read out as questions and news a
   await resize(page, 900, 700);
   await press('Панель записи');
   await focused('Спикеры');
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await page.evaluate(() => !!document.activeElement.closest('.side')), true, 'nobody sees what has the focus behind it');
+  await page.keyboard.press('Tab');
+  await focused('Спикеры');
   await page.keyboard.press('Escape');
   await focused('Панель записи');
   assert.deepEqual(problems, []);

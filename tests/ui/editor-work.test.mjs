@@ -559,7 +559,6 @@ test('a finished recording opens in the editor, but not under the hands of who i
   await page.getByRole('button', { name: 'На весь экран' }).press('Enter');
   await page.waitForFunction(() => document.fullscreenElement === app.player.element && document.activeElement === document.body);
   await page.evaluate(() => document.exitFullscreen());
-  await page.evaluate(() => app.setState({}));  // by its size at the latest
   await page.waitForFunction(() => document.activeElement.closest('.vid'));
 });
 

@@ -82,6 +82,10 @@ test('at 200 % a click reaches the sections in the title bar, and what has the f
     return button.closest('.spage').getBoundingClientRect().bottom - button.getBoundingClientRect().bottom;
   }));
   assert.ok(rooms.length > 3 && Math.min(...rooms) >= 26, String(rooms));
+  await page.getByRole('button', { name: 'Сообщить о проблеме' }).click();
+  for (let i = 0; i < 2; i += 1) await page.keyboard.press('Shift+Tab');  // round a dialog that is longer than the window
+  assert.ok(await page.getByRole('button', { name: 'Отправить' }).evaluate((button) => button === document.activeElement
+    && button.getBoundingClientRect().bottom < innerHeight));
 });
 
 test('a theme of high contrast makes quiet texts louder, in the small windows too', async (t) => {
