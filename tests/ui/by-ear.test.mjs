@@ -80,7 +80,8 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Tab');
   assert.equal(await page.evaluate(() => document.activeElement.role), 'tab');
   await page.keyboard.press('Escape');
-  await page.evaluate(() => app.setState({ settingsQuery: '' }));
+  await press('Очистить');
+  await focused('Поиск по настройкам');
   await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
@@ -252,6 +253,10 @@ test('a search ends at the found line, which is read out as questions and news a
 
   await resize(page, 900, 700);
   await press('Панель записи');
+  await focused('Спикеры');
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await page.evaluate(() => !!document.activeElement.closest('.side')), true, 'nobody sees what has the focus behind it');
+  await page.keyboard.press('Tab');
   await focused('Спикеры');
   await page.keyboard.press('Escape');
   await focused('Панель записи');

@@ -554,6 +554,12 @@ test('a finished recording opens in the editor, but not under the hands of who i
       await page.evaluate((event) => window.dispatchEvent(new PointerEvent(event)), end);
     });
   }
+
+  await page.evaluate(() => app.setAiMode('chat'));
+  await page.getByRole('button', { name: 'На весь экран' }).press('Enter');
+  await page.waitForFunction(() => document.fullscreenElement === app.player.element && document.activeElement === document.body);
+  await page.evaluate(() => document.exitFullscreen());
+  await page.waitForFunction(() => document.activeElement.closest('.vid'));
 });
 
 test('a toast stands over the stage and beside the panel, where no control is', async (t) => {

@@ -573,6 +573,11 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   utterances: utterances(3), ai: { chat: [{ role: 'assistant', content: 'Ответ.\n\n'.repeat(60) }] },
 }, async (page) => {
   await page.getByRole('tab', { name: 'Чат' }).click();
+  const row = page.locator('.commands');
+  await row.locator('button').last().focus();
+  assert.ok(await row.evaluate((element) => element.scrollLeft) > 0);
+  await page.getByLabel('Вопрос о записи').focus();
+  assert.equal(await row.evaluate((element) => element.scrollLeft), 0, 'a mouse can\'t scroll back to the first button');
   await page.getByRole('button', { name: 'Все команды' }).click();
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);

@@ -82,6 +82,10 @@ test('at 200 % a click reaches the sections in the title bar, and what has the f
     return button.closest('.spage').getBoundingClientRect().bottom - button.getBoundingClientRect().bottom;
   }));
   assert.ok(rooms.length > 3 && Math.min(...rooms) >= 26, String(rooms));
+  await page.getByRole('button', { name: 'Сообщить о проблеме' }).click();
+  for (let i = 0; i < 2; i += 1) await page.keyboard.press('Shift+Tab');  // round a dialog that is longer than the window
+  assert.ok(await page.getByRole('button', { name: 'Отправить' }).evaluate((button) => button === document.activeElement
+    && button.getBoundingClientRect().bottom < innerHeight));
 });
 
 test('a theme of high contrast makes quiet texts louder, in the small windows too', async (t) => {
@@ -136,6 +140,9 @@ test('the stand shows the kit, whose controls work without the App', async (t) =
   await page.getByRole('button', { name: /^Программы: Выбрано 2/ }).press('Enter');
   for (const key of ['End', 'Enter', 'Escape']) await page.keyboard.press(key);
   await page.getByRole('button', { name: /^Программы: Выбрано 3/, expanded: false }).waitFor();
+  // Who can't tell colours apart goes by the rim.
+  const rims = await page.locator('.chip').evaluateAll((chips) => chips.map((chip) => `${chip.ariaPressed} ${getComputedStyle(chip).boxShadow !== 'none'}`));
+  assert.deepEqual([...new Set(rims)].sort(), ['false false', 'true true']);
   assert.deepEqual(problems, []);
 });
 

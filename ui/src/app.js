@@ -97,6 +97,7 @@ class App extends Component {
       [document, 'mousemove', this.onPanelGlow],
       [document, 'mouseover', this.onNameHover],
       [document, 'focusin', this.onFocus],
+      [document, 'fullscreenchange', this.focusShownScreen],
       [document, 'focusout', this.onFieldLeft],
       [document, 'change', this.onFieldLeft],
       [document, 'input', ({ target }) => { this._typed = { target, at: Date.now() }; }],

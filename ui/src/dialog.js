@@ -13,9 +13,12 @@ export const reachableIn = (root) => [...root.querySelectorAll(FOCUSABLE)].filte
 /** With Shift the web view gives this key no name. */
 export const isTab = ({ key, code }) => key === 'Tab' || code === 'Tab';
 
-/** For the whole page: behind its last control the web view gives the keyboard away, and the next redraw would take it back. */
+/**
+ * For the whole page: behind its last control the web view gives the keyboard away, and the next redraw would take it back. A panel
+ * that lies over a record has a round of its own, for nobody sees what has the focus behind it.
+ */
 export function tabRound(e) {
-  const controls = [...document.querySelectorAll(FOCUSABLE)];
+  const controls = [...(e.target.closest('.drawer .side') || document).querySelectorAll(FOCUSABLE)];
   const isStop = (control) => control.tabIndex >= 0 && isReachable(control);
   const ends = [controls.find(isStop), controls.findLast(isStop)];
   if (e.shiftKey) ends.reverse();
@@ -90,7 +93,7 @@ export class Dialog extends Component {
     const leaves = e.shiftKey ? at <= 0 : at < 0 || at === elements.length - 1;
     if (!leaves) return;
     e.preventDefault();
-    focusQuietly(elements[e.shiftKey ? elements.length - 1 : 0] || this.root.current);
+    (elements[e.shiftKey ? elements.length - 1 : 0] || this.root.current).focus();
   }
 
   render({ label, describedBy, style, onClick, children }) {

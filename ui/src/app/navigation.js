@@ -11,8 +11,11 @@ const LISTS = ['home', 'history'];  // where one waits for a record
 const isFocusLost = () => (document.activeElement === document.body || document.activeElement?.closest('[hidden], [inert], :disabled'))
   && !document.querySelector('.popup');
 
-/** The lines of lists: records, known voices, speakers of a record; and a number between its buttons, which rest at its ends. */
-const ROWS = '.hrow, .person, .spk, .stepper';
+/**
+ * The lines of lists: records, known voices, speakers of a record; a number between its buttons, which rest at its ends; a
+ * search, whose button goes with the words; and the buttons over a picture, which can't have the focus while it fills the screen.
+ */
+const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .vid .over';
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
 

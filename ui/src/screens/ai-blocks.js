@@ -162,7 +162,9 @@ const commandList = (app) => ({ jobAi: ai }) => (ai?.commands || []).map((comman
   key: command.id, label: command.title, title: command.title, icon: promptIcon(app, command, 15), onClick: command.onClick,
 }));
 
-const commandChips = (app, { commands }) => commands.length > 0 && html`<div class="commands">
+/** Only keys scroll the row, so it goes back with them. */
+const commandChips = (app, { commands }) => commands.length > 0 && html`<div class="commands"
+  onFocusOut=${({ currentTarget: row }) => { row.scrollLeft = 0; }}>
   <button type="button" class="chip all" aria-label="Все команды" title="Все команды" aria-haspopup="true" aria-expanded=${isOpen(app, 'job:commands')}
     onClick=${(e) => app.openAnchored('job:commands', e, commandList(app), { minWidth: 260 })}>${Icon('i-sparkle', 14)}${Icon('i-chevup', 11, 2.4)}</button>
   ${commands.slice(0, 4).map((command) => html`<button type="button" class="chip" key=${command.id} title=${command.title} onClick=${command.onClick}>${
