@@ -270,12 +270,21 @@ test('the second of two clicks that lead to another screen opens no record and s
   assert.deepEqual(await clickAfter(1000), ['job', true]);
 
   await page.evaluate(() => app.goHistory());
-  await page.locator('.hrow .nm >> visible=true').first().hover();
-  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
-  await clickAfter(1000);
-  await page.evaluate(() => app.goHistory());
-  assert.equal((await clickAfter(450))[0], 'history');
-  assert.equal((await clickAfter(1000))[0], 'job');
+  const record = page.locator('.hrow .nm >> visible=true').first();
+  for (const meant of [
+    () => clickAfter(1000),
+    () => record.press('Enter'),
+    () => record.hover({ position: { x: 5, y: 5 } }).then(() => clickAfter(100)),  // elsewhere
+  ]) {
+    await page.evaluate(() => app.goHistory());
+    await record.hover();
+    await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+    await clickAfter(1000);
+    await page.evaluate(() => app.goHistory());
+    for (let i = 0; i < 2; i += 1) assert.equal((await clickAfter(450))[0], 'history');
+    await meant();
+    assert.equal(await page.evaluate(() => app.stateApplied().then(() => app.state.screen)), 'job');
+  }
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

@@ -352,7 +352,6 @@ export class RecordText extends Component {
 
   async takeStep(isRedo) {
     const { app, id } = this.props;
-    this.keysLeadTo = null;
     const place = app.takeStep(id, isRedo);
     if (!place) return;
     await app.stateApplied();
