@@ -157,9 +157,8 @@ void Session::keep_speech(const Samples& phrase) {
 
 void Session::recognise_phrases() {
     for (; !phrases_.empty(); phrases_.pop_front()) {
-        const bool begins = normalize::begins_sentence(text_);
-        auto piece = recognise(phrases_.front(), 60s, begins);
-        if (!piece) piece = recognise(phrases_.front(), 60s, begins);
+        auto piece = recognise(phrases_.front(), 60s);
+        if (!piece) piece = recognise(phrases_.front(), 60s);
         interim_.clear();
         if (!piece) {
             base::log_warn("фраза не распозналась даже повторно: {}", piece.error().text);
@@ -167,7 +166,7 @@ void Session::recognise_phrases() {
             continue;
         }
         if (text_.empty() && recognition_error_.empty()) first_phrase_ = speech_;
-        add(begins ? *piece : normalize::in_mid_sentence(*piece));
+        add(normalize::begins_sentence(text_) ? *piece : normalize::in_mid_sentence(*piece));
         if (!stopped_) report({.phase = kListening, .text = text_});
     }
 }
@@ -182,7 +181,7 @@ void Session::guess() {
     last_guess_ = now_;
     if (recogniser.busy() || !recogniser.fast_enough_to_guess() || (!watched_ && recogniser.loaded())) return;
     auto words =
-        recognise({said.end() - std::min<ptrdiff_t>(std::ssize(said), kLongestGuess), said.end()}, 20s, true);
+        recognise({said.end() - std::min<ptrdiff_t>(std::ssize(said), kLongestGuess), said.end()}, 20s);
     if (!words) return;
     interim_ = *words;
     report({.phase = kListening, .text = text_, .interim = interim_});
@@ -229,7 +228,7 @@ bool Session::recognise_whole() {
     float factor = services_.recogniser.real_time_factor();
     double expected = speech_seconds() * (factor > 0 ? factor : 0.05);
     if (!keeps_all_ || was_one_phrase || expected > kLongestWholePass) return false;
-    auto whole = recognise(std::move(all_speech_), 120s, true);
+    auto whole = recognise(std::move(all_speech_), 120s);
     if (!whole) base::log_warn("финальный прогон не удался: {}", whole.error().text);
     if (!whole || whole->empty()) return false;
     // What stood on the screen isn't taken back: a model may lose sentences that it had heard one by one.
@@ -290,12 +289,12 @@ void Session::save(bool inserted) {
                    {{"message", "Надиктовка не сохранилась в истории: " + saved.error().text}});
 }
 
-base::Result<std::string> Session::recognise(Samples samples, std::chrono::seconds limit, bool capitalise) {
+base::Result<std::string> Session::recognise(Samples samples, std::chrono::seconds limit) {
     auto segments = services_.recogniser.recognise(std::move(samples), limit);
     if (!segments) return base::pass(segments);
     std::vector<std::string> words;
     for (auto& segment : *segments) words.push_back(std::move(segment.text));
-    return normalize::apply_voice_commands(words, options_.commands, capitalise);
+    return normalize::apply_voice_commands(words, options_.commands, true);
 }
 
 void Session::report(State state) {

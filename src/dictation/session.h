@@ -68,7 +68,7 @@ private:
     base::Result<> insert(const std::string& text);
     void save(bool inserted);
 
-    base::Result<std::string> recognise(Samples samples, std::chrono::seconds limit, bool capitalise);
+    base::Result<std::string> recognise(Samples samples, std::chrono::seconds limit);
     void report(State state);
     double speech_seconds() const { return static_cast<double>(speech_) / base::kSpeechRate; }
 

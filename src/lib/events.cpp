@@ -26,7 +26,7 @@ void in_background(std::function<void()> work) {
 }
 
 bool is_busy(const App& app) {
-    return app.calls.is_active() || app.dictation.running() || app.exports.busy() || app.jobs.delivers;
+    return app.calls.is_active() || app.dictation.running() || app.exports.busy();
 }
 
 // A path or a file: address; nothing for other addresses.

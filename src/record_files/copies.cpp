@@ -131,12 +131,10 @@ void follow_copy(const fs::path& from, const fs::path& to) {
 
 std::string bring_copy_beside(const Json& record, const fs::path& recording) {
     const fs::path copy = own_copy(record, "saved_md"), beside = recording.parent_path() / copy.filename();
-    if (copy.empty() || copy.parent_path() != fs::path(base::json_string(record, "file")).parent_path() ||
-        base::is_regular_file(copy) || !base::is_regular_file(beside))
-        return "";
-    std::lock_guard lock(claims_mutex);
+    if (base::is_regular_file(copy) || !base::is_regular_file(beside)) return "";
     const auto claim = claim_of(copy);
     if (!claim || claim->digests.empty() || claim_of(beside) || !is_untouched(beside, *claim)) return "";
+    std::lock_guard lock(claims_mutex);
     write_claim(copy_owner_path(beside), *claim);
     base::remove_quietly(copy_owner_path(copy));
     return base::path_text(beside);

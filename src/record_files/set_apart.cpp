@@ -46,7 +46,7 @@ enum class Copies { first, last };
 Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies) {
     const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
     const fs::path file = history_dir() / id;
-    const std::string copy = copies == Copies::last ? bring_copy_beside(record, path) : "";
+    const std::string copy = bring_copy_beside(record, path);
     std::optional<Json> moved;
     {
         const HistoryLock lock;

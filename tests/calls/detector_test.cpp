@@ -208,6 +208,11 @@ const Story kStories[] = {
      {{kZoom, 0, 20}, {kTeams, 24, 40}, {kTeams, 42, 60}},
      {{26, accept}, {44, accept}},
      {"us.zoom.xos 0-20", "com.microsoft.teams2 26-40", "com.microsoft.teams2 44-60"}},
+    {"ButNotBecauseAnotherProgramTriesItsMicrophone",
+     {{kSlack, 20, 24}, {kTeams, 0, 60}},
+     {{22, accept}},
+     {"com.microsoft.teams2 22-60"},
+     1},
     // That he is muted, and didn't hang up, is only known once it is a call.
     {"AlsoWhileTheMicrophoneIsLetGo", {{kZoom, 0, 40, 2, 20}}, {{5, accept}}, {"us.zoom.xos 5-6 20-40"}},
     {"WhatIsRecordedAfterACallIsNoneOfIt", {{kTeams, 0, 20}}, {{24, accept}, {38, stop}}, {" 24-38"}, 1},

@@ -163,9 +163,10 @@ test('a text goes to the services that are switched on when its turn comes, at t
   asked.length = 0;
   await app.call('enqueue_paths', { paths: [file] });
   await until(() => asked.length, 'the first service before the quit');
-  const quit = app.stop();
+  await app.call('quit_app');
   await app.logged('жду, пока текст уйдёт в сервисы');
   answerNotion();
-  await quit;
+  await app.ended();
   assert.deepEqual(asked, ['/v1/pages', '/old']);
+  assert.doesNotMatch(app.log(), /не успел уйти/);
 });

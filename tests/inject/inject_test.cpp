@@ -339,7 +339,15 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     letter.dictate("вот");
     Desktop::act("key Up key End");
     letter.dictate("Четыре.");
-    letter.expect("Раз с Ольгой, три? Четыре.\nвот");
+    Desktop::act("key space");
+    letter.dictate("!");
+    Desktop::act("key Down key Home");
+    letter.dictate("Ну...");
+    Desktop::act("key Up key Home key ctrl+Right");
+    letter.dictate(".");
+    Desktop::act("key ctrl+Right key ctrl+Right key Right");
+    letter.dictate(" Или.");  // live text
+    letter.expect("Раз. с Ольгой, или три? Четыре!\nНу... вот");
 
     Field page("chromium");  // tells only what is selected
     page.dictate("Раз два.");
@@ -456,15 +464,16 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+v");
     page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11");  // as large as the screen
-    page.dictate("Пять.");
-    Desktop::act("key BackSpace");
-    page.dictate("Шесть.");
-    for (int i = 0; i < 2; ++i) Desktop::act("key ctrl+BackSpace");  // the mark, the word
+    for (const char* text : {"Пять (5).", "Шесть 6."}) {
+        page.dictate(text);
+        Desktop::act("key BackSpace");
+    }
     page.dictate("Семь.");
     page.dictate("Восемь.");
     for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
-    page.dictate("Девять.");
-    page.expect(" Пять Семь Девять.");
+    Desktop::act("key space");
+    page.dictate(" Девять.");  // live text
+    page.expect(" Пять (5) Семь Девять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -381,21 +381,25 @@ using Hearing = TempHome;
 
 // The laptop was switched off in the middle of a long recording.
 TEST_F(Hearing, GoesOnWhereTheLastRunEnded) {
+    static size_t told;  // words that the page knows
     struct Engine final : asr::AsrEngine {
-        size_t asked = 0;
+        size_t asked = 0, told_before = 0;
         bool breaks = false;
         base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                              const asr::AsrProgress& progress,
                                                              const base::CancelFlag&,
                                                              asr::Speaker*) override {
             asked = samples.size();
+            told_before = told;
             const asr::Segments first = {{"раз", 1, 2}};
             progress(first, 0.5f);
             if (breaks) return base::fail("broken off");
             return asr::Segments{first[0], {"два", static_cast<float>(asked) / base::kSpeechRate - 2, 0}};
         }
     };
-    AppState state([](const std::string&, const base::Json&) {});
+    AppState state([](const std::string& event, const base::Json& payload) {
+        if (event == "job:words") told = payload["words"].size();
+    });
     const Events events(state, "a.wav");
     auto engine = std::make_shared<Engine>();
     LoadedPipeline pipeline{{.repo = "a", .language = "ru"}, engine, std::nullopt};
@@ -409,9 +413,11 @@ TEST_F(Hearing, GoesOnWhereTheLastRunEnded) {
     std::vector<float> samples(size_t{800} * base::kSpeechRate, 0.1f);
     engine->breaks = true;
     EXPECT_EQ(starts(samples), "");
+    told = 0;
     engine->breaks = false;
     EXPECT_EQ(starts(samples), "раз 1|раз 401|два 798|");
     EXPECT_EQ(engine->asked, samples.size() / 2);
+    EXPECT_EQ(engine->told_before, 1u);
 
     // What was kept of another recording, or of another model's text, is no part of this one.
     samples.back() = 0;

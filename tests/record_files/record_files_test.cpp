@@ -141,7 +141,8 @@ TEST_F(Records, OfTwoThatFollowARecordingToItsPathOneGetsIt) {
 }
 
 TEST_F(Records, KeepTheCopiesThatWereMovedWithTheirRecordings) {
-    for (std::string name : {"a", "b"}) {
+    const std::map<std::string, std::string> places{{"a", "new"}, {"b", "old"}, {"c", "old"}, {"d", "old"}};
+    for (const auto& [name, place] : places) {
         const fs::path copy = home / "old" / (name + ".md"), recording = home / "old" / (name + ".wav");
         record_files::claim_copy(copy, recording, "text");
         write(copy, "text");
@@ -149,13 +150,14 @@ TEST_F(Records, KeepTheCopiesThatWereMovedWithTheirRecordings) {
     }
     fs::rename(home / "old", home / "new");
     write(home / "new/b.md", "the user's");
-    auto copy_of = [&](const std::string& name) {
-        const Json record = *record_files::load_transcript((home / "old" / name).native());
-        return record_files::untouched_copy(**record_files::follow_recording(record, home / "new" / name),
-                                            "saved_md");
-    };
-    EXPECT_EQ(copy_of("a.wav"), home / "new/a.md");
-    EXPECT_NE(copy_of("b.wav"), home / "new/b.md");
+    fs::remove(home / "new/c.md");
+    write(home / "old/d.md", "text");  // and a copy of it beside the recording
+    for (const auto& [name, place] : places) {
+        const Json record = *record_files::load_transcript((home / "old" / (name + ".wav")).native());
+        const auto moved = record_files::follow_recording(record, home / "new" / (name + ".wav"));
+        EXPECT_EQ((**moved)["saved_md"], (home / place / (name + ".md")).native());
+    }
+    EXPECT_FALSE(fs::exists(record_files::copy_owner_path(home / "old/a.md"))) << "it names the recording";
 }
 
 TEST_F(Records, IndexReadsOnlyWhatChanged) {

@@ -180,6 +180,10 @@ test('who switches a service on is told that it gets what is under way, too', ()
     await app.stateApplied();
     return app.state.toasts.map(({ text }) => text);
   });
+  await page.evaluate(() => {
+    fake.emit('job:start', { key: '/m/a.mp4', name: 'a.mp4' });
+    fake.emit('job:mode', { key: '/m/a.mp4', mode: 'compress' });
+  });
   await page.evaluate(() => app.toggleWebhook());
   assert.deepEqual(await told(), []);
   await page.evaluate(() => fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' }));

@@ -27,8 +27,6 @@ test('a line is cut where the caret stands, by the share of its text', () => {
   assert.equal(next, lines[1]);
   assert.equal(splitLines(lines, 0, 0), null);
   assert.equal(splitLines(lines, 0, 40), null);
-  // The text on screen may be newer than the stored one.
-  assert.equal(splitLines(lines, 1, 4, 'один два', 12)[2].text, 'два');
   assert.equal(splitLines([{ start: 1, end: 2, text: 'а бв' }], 0, 1)[1].start, 1.333, 'as the disk keeps it');
   const late = splitLines([{ start: 3690, end: 3710, text: 'абвг' }], 0, 2);
   assert.equal(late[1].time, '61:40');

@@ -656,8 +656,10 @@ test('the filter window builds a chain, and what fails stands at its filter', as
   await page.waitForSelector('[title="Открыть папку плагинов: /home/.vst3"]');
   assert.deepEqual(await page.locator('.flt-row:has(.alert) .name').allTextContents(), ['Большой зал', 'Зал'], 'their plug-in is gone');
   await page.keyboard.press('Escape');
-  await page.press('.flt-row:has-text("Большой зал")', 'Delete');
-  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Компрессор');
+  for (const name of ['Большой зал', 'Зал']) {
+    await page.press(`.flt-row[aria-label="${name}"]`, 'Delete');
+    await page.waitForFunction(() => document.activeElement.ariaLabel === 'Компрессор');
+  }
   await page.click('.flt-window button:has-text("Готово")');
   await page.click('button:text-is("Текст")');
   await untilSent(page, 'vst_edit_close_all');

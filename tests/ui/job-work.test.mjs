@@ -115,7 +115,9 @@ test('a correction is taken back from another line, also between found words', (
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
 }));
 
-test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({ utterances: utterances(5) }, async (page) => {
+test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({
+  utterances: utterances(5).with(0, { start: 0, end: 9, speaker: 0, text: `${utterances(3)[2].text}A` }),  // as another one will be
+}, async (page) => {
   const [, , first, , last] = utterances(5).map(({ text }) => text);
   const written = async () => {
     const { utterances: lines } = await lastWrite(page);
@@ -129,8 +131,9 @@ test('a correction is taken back and made again whatever came between, and nothi
   await page.locator('.lab').first().click();
   await page.keyboard.type('Анна');
   await press('Enter');
+  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 2, 2));
   await words(page, 4).click();
-  await press('Home', 'Control+ArrowRight', 'Enter');
+  await press('Home', 'Control+ArrowRight', 'a', 'Backspace', 'b', 'Control+z', 'Enter');
   const cut = last.replace(' ', '|');
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z');
@@ -143,18 +146,33 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
   // Who was elsewhere meanwhile begins anew, even at the same place.
-  await press('ArrowDown', 'ArrowUp', 'End', 'd', 'Control+z');
-  assert.deepEqual(await written(), [`${first}c`, last]);
-  await press('d', 'Control+a', 'e', 'Control+z');
+  await press('d', 'ArrowDown', 'Backspace', 'ArrowUp', 'End', 'e', 'Control+z');
   assert.deepEqual(await written(), [`${first}cd`, last]);
+  await press('e', 'Control+a', 'f', 'Control+z');
+  assert.deepEqual(await written(), [`${first}cde`, last]);
+  await press('End', 'f');
+  await page.keyboard.insertText(' pasted');
+  await press('Control+z');
+  assert.deepEqual(await written(), [`${first}cdef`, last]);
+  // Nothing is taken back behind a question or another screen, nor in a text that is written anew.
   await page.evaluate(() => app.askConfirm({ title: 'Удалить?' }));
   await press('Control+z', 'Escape');
-  assert.deepEqual(await written(), [`${first}cd`, last]);
+  const show = (screen, status) => page.evaluate((now) => {
+    app.setState({ screen: now[0] });
+    app.updateJob(app.state.activeJobId, { status: now[1], stage: 'asr' });
+  }, [screen, status]);
+  await show('history', 'done');
+  await press('Control+z');
+  await show('job', 'processing');
+  await press('Control+z');
+  await show('job', 'done');
+  assert.deepEqual(await written(), [`${first}cdef`, last]);
   // What was corrected in an earlier text is no step of the new one.
   await page.evaluate(() => app.rebuildLines(app.state.activeJobId));
   await press('Control+z');
-  assert.deepEqual(await written(), [`${first}cd`, last]);
-  assert.equal((await lastWrite(page)).names[0], 'Анна');
+  assert.deepEqual(await written(), [`${first}cdef`, last]);
+  const { names, utterances: lines } = await lastWrite(page);
+  assert.deepEqual([names[0], lines[2].speaker], ['Анна', 2]);
 }));
 
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
@@ -252,12 +270,21 @@ test('the second of two clicks that lead to another screen opens no record and s
   assert.deepEqual(await clickAfter(1000), ['job', true]);
 
   await page.evaluate(() => app.goHistory());
-  await page.locator('.hrow .nm >> visible=true').first().hover();
-  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
-  await clickAfter(1000);
-  await page.evaluate(() => app.goHistory());
-  assert.equal((await clickAfter(450))[0], 'history');
-  assert.equal((await clickAfter(1000))[0], 'job');
+  const record = page.locator('.hrow .nm >> visible=true').first();
+  for (const meant of [
+    () => clickAfter(1000),
+    () => record.press('Enter'),
+    () => record.hover({ position: { x: 5, y: 5 } }).then(() => clickAfter(100)),  // elsewhere
+  ]) {
+    await page.evaluate(() => app.goHistory());
+    await record.hover();
+    await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
+    await clickAfter(1000);
+    await page.evaluate(() => app.goHistory());
+    for (let i = 0; i < 2; i += 1) assert.equal((await clickAfter(450))[0], 'history');
+    await meant();
+    assert.equal(await page.evaluate(() => app.stateApplied().then(() => app.state.screen)), 'job');
+  }
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

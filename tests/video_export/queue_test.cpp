@@ -255,6 +255,7 @@ TEST_F(QueueTest, ProposedNameSuitsTheDisk) {
             [&](Json& settings) { config::set(settings, record_files::kLastExportDir, folder.native()); }));
         EXPECT_EQ(video_export::video_export_suggest(imported, "gif"), (folder / name).native());
     }
+    EXPECT_THAT(base::entries_of(out), IsEmpty()) << "the disk was asked by a file";
 }
 
 TEST_F(QueueTest, ResultOutlivesItsMemoryStick) {

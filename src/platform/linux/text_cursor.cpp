@@ -71,10 +71,10 @@ int texts_after(Display* display, size_t key, unsigned held, const Cursor& curso
     return !(held & ControlMask) && base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
 }
 
-// Ctrl+B, I and U make what comes bold, slanted or underlined, Ctrl+C copies.
+// Ctrl+B, I and U make what comes bold, slanted or underlined.
 bool leaves_cursor(size_t key, unsigned held) {
-    constexpr size_t kB = 56, kI = 31, kU = 30, kC = 54;
-    return held == ControlMask && (key == kB || key == kI || key == kU || key == kC);
+    constexpr size_t kB = 56, kI = 31, kU = 30;
+    return held == ControlMask && (key == kB || key == kI || key == kU);
 }
 
 bool sets_apart(Display* display, size_t key, unsigned held) {

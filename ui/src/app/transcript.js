@@ -7,11 +7,10 @@ const SPLIT_BLUR_MS = 800;
 const SAME_START_SEC = 0.01;  // the disk has rounded times
 
 /** The lines with one of them cut at the caret, or null when a half would be empty. */
-export function splitLines(lines, index, caret, shownText, durationSec) {
+export function splitLines(lines, index, caret, durationSec) {
   const line = lines[index];
-  const text = shownText ?? line.text;
-  const head = text.slice(0, caret).trim();
-  const tail = text.slice(caret).trim();
+  const head = line.text.slice(0, caret).trim();
+  const tail = line.text.slice(caret).trim();
   if (!head || !tail) return null;
   const start = line.start || 0;
   const end = line.end ?? lines[index + 1]?.start ?? (durationSec || start);
@@ -30,12 +29,11 @@ const placeOf = (lines, wanted) => lines.findIndex((first, i) => wanted.every((l
 export const transcript = {
   // ---- text of lines -----------------------------------------------------------------------
 
-  splitLineAt(id, index, caret, shownText) {
+  splitLineAt(id, index, caret) {
     const row = this.findJob(id);
-    const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, shownText, row.durationSec);
+    const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, row.durationSec);
     if (!lines) return;
-    const line = row.transcript[index];
-    this.noteStep(row, { before: [{ ...line, text: shownText ?? line.text }], after: lines.slice(index, index + 2), from: caret, to: 0 });
+    this.noteStep(row, { before: [row.transcript[index]], after: lines.slice(index, index + 2), from: caret, to: 0 });
     this.updateJob(id, (now) => ({
       ...now,
       transcript: lines,

@@ -328,7 +328,7 @@ export class RecordText extends Component {
 
   async split({ control, index }) {
     const { app, id } = this.props;
-    app.splitLineAt(id, index, caretOffset(control), control.textContent);
+    app.splitLineAt(id, index, caretOffset(control));
     await app.stateApplied();
     const next = this.controls(index + 1).find((one) => one.isContentEditable);
     if (next && next.textContent !== control.textContent) putCaret(next, false);
@@ -343,7 +343,7 @@ export class RecordText extends Component {
 
   /** From wherever the focus is; a field has steps of its own. */
   onUndoKey(e) {
-    if (!['KeyZ', 'KeyY'].includes(e.code) || !e.ctrlKey || e.altKey || e.isComposing || e.target.matches('input, textarea')) return;
+    if (!['KeyZ', 'KeyY'].includes(e.code) || !e.ctrlKey || e.isComposing || e.target.matches('input, textarea')) return;
     const { app, named } = this.props;
     const text = this.root.current;
     if (!named || !text.offsetHeight || text.closest('[inert]')) return;
@@ -355,7 +355,6 @@ export class RecordText extends Component {
 
   async takeStep(isRedo) {
     const { app, id } = this.props;
-    this.keysLeadTo = null;
     const place = app.takeStep(id, isRedo);
     if (!place) return;
     await app.stateApplied();
