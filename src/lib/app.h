@@ -59,7 +59,6 @@ void mend_history(std::function<void()> done);
 bool set_up(App& app);
 
 // Main thread
-bool exit_requested(App& app, std::optional<int> code);
 void open_files(App& app, const std::vector<std::string>& urls);
 void tray_item_chosen(App& app, const std::string& id);
 void note_context_launch();  // a start for one file puts the set-up wizard off

@@ -25,10 +25,6 @@ void in_background(std::function<void()> work) {
         base::log_error("{}", started.error().text);
 }
 
-bool is_busy(const App& app) {
-    return app.calls.is_active() || app.dictation.running() || app.exports.busy();
-}
-
 // A path or a file: address; nothing for other addresses.
 std::optional<std::filesystem::path> file_of(const std::string& url) {
     constexpr std::string_view kFile = "file://";
@@ -76,18 +72,6 @@ void wind_down_and_restart(App& app) {
     platform::refuse_launches();
     wind_down(app);
     platform::restart(restart_arguments(app.arguments));
-}
-
-bool exit_requested(App& app, std::optional<int> code) {
-    // The last window went, to the tray; a new one may be open by now.
-    if (!code) return false;
-    if (!ui_close::UPDATE_INSTALLING && !app.close.allow_exit()) {
-        app.close.request_close(ui_close::CloseReason::Exit);
-        return false;
-    }
-    if (!is_busy(app) || winding_down) return true;
-    in_background([&app] { wind_down_and_quit(app); });
-    return false;
 }
 
 void open_files(App& app, const std::vector<std::string>& urls) {

@@ -188,7 +188,6 @@ int run_application(App& app) {
                 });
             },
         .opened = [&app](const std::vector<std::string>& urls) { open_files(app, urls); },
-        .exit_requested = [&app](std::optional<int> code) { return exit_requested(app, code); },
         .session_ending = [&app] { app.close.request_close(ui_close::CloseReason::SessionEnd); },
         // What is said from now on is meant for nobody's keyboard.
         .screen_locked = [&app] { app.dictation.stop(); },

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,8 +11,6 @@ namespace platform {
 struct RunEvents {
     std::function<void()> ready;                                // once, before the first event
     std::function<void(std::vector<std::string> urls)> opened;  // paths and file: addresses to open
-    // True: the exit goes on. No code: the last window has gone.
-    std::function<bool(std::optional<int> code)> exit_requested;
     std::function<void()> session_ending;  // SIGTERM, SIGINT or the end of the desktop session
     std::function<void()> screen_locked;   // also when another account takes over the display
     std::function<void()> exit;            // the last call
@@ -29,8 +26,7 @@ void post_after(int milliseconds, std::function<void()> work);
 // still run later: it must own its data.
 bool run_on_main_sync(std::function<void()> work);
 
-void request_exit(std::optional<int> code);        // asks exit_requested first; from any thread
-void exit_now(int code);                           // doesn't ask
+void exit_now(int code);                           // from any thread
 void restart(std::vector<std::string> arguments);  // leaves the loop, then this executable starts anew
 
 // For whoever receives launches (see instance.h): tells RunEvents on the main thread. From any thread.

@@ -9,8 +9,7 @@
 #include "base/result.h"
 
 // Windows by label, each with one web view that shows one of our pages. Main thread only.
-// Calls for a label that names no window do nothing. When the last window goes, RunEvents::exit_requested is
-// asked without a code.
+// Calls for a label that names no window do nothing. The program outlives the last window.
 namespace platform {
 
 struct Point {

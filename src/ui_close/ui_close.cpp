@@ -100,11 +100,6 @@ bool Coordinator::outlives_window() const {
     return keep_in_tray() || services_.recording();
 }
 
-bool Coordinator::allow_exit() const {
-    std::lock_guard lock(mutex_);
-    return allow_exit_;
-}
-
 void Coordinator::finish_in_background(CloseReason reason) {
     auto started = base::spawn_detached("kv-close", [this, reason] {
         if (auto done = finish(reason); !done) base::log_error("{}", done.error().text);
@@ -119,10 +114,6 @@ base::Result<> Coordinator::finish(CloseReason reason) {
         base::log_info("окно закрыто — программа продолжает работать в трее");
         services_.close_window();
         return {};
-    }
-    {
-        std::lock_guard lock(mutex_);
-        allow_exit_ = true;
     }
     auto started =
         base::spawn_detached("kv-quit", reason == CloseReason::Restart ? services_.restart : services_.quit);

@@ -60,7 +60,6 @@ public:
     std::optional<uint64_t> pending() const;
 
     bool outlives_window() const;  // the program, when its window is closed now
-    bool allow_exit() const;       // the page has agreed to the end of the program, or there is none
 
 private:
     struct Request {
@@ -80,7 +79,6 @@ private:
     mutable std::mutex mutex_;
     std::optional<Request> pending_;
     uint64_t last_id_ = 0;
-    bool allow_exit_ = false;
 };
 
 }  // namespace ui_close

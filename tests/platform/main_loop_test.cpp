@@ -23,23 +23,6 @@ protected:
     }
 };
 
-TEST_F(MainLoop, AnExitIsAskedForAndOneThatIsRefusedChangesNothing) {
-    auto body = [] {
-        static int asked = 0;
-        run({.ready =
-                 [] {
-                     std::thread([] {
-                         request_exit(1);
-                         request_exit(std::nullopt);
-                         request_exit(5);
-                     }).detach();
-                 },
-             .exit_requested = [](std::optional<int> code) { return ++asked, code == 5; },
-             .exit = [] { std::fprintf(stderr, "asked %d", asked); }});
-    };
-    EXPECT_EXIT(body(), testing::ExitedWithCode(5), "asked 3");
-}
-
 TEST_F(MainLoop, TheEndOfTheSessionWindsTheProgramDown) {
     auto body = [] {
         run({.ready = [] { ::kill(::getpid(), SIGTERM); },

@@ -67,7 +67,6 @@ TEST_F(CloseTest, WindowGoesWhenThePageHasSaved) {
     EXPECT_EQ(close.ready(7).error().text, "запрос закрытия уже не актуален");
     EXPECT_TRUE(close.ready(1));
     EXPECT_EQ(happened(1), Notes{"window closed"});
-    EXPECT_FALSE(close.allow_exit());
 }
 
 TEST_F(CloseTest, QuittingBeatsClosingAndAsksOnce) {
@@ -78,7 +77,6 @@ TEST_F(CloseTest, QuittingBeatsClosingAndAsksOnce) {
     EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":null,"requestId":1})"}));
     EXPECT_TRUE(close.ready(1));
     EXPECT_EQ(happened(1), Notes{"quit"});
-    EXPECT_TRUE(close.allow_exit());
 }
 
 TEST_F(CloseTest, WithNothingToDoInTheTrayClosingEndsTheProgram) {

@@ -179,13 +179,6 @@ bool run_on_main_sync(Work work) {
     return wait->changed.wait_for(lock, kSyncLimit, [&] { return wait->done; });
 }
 
-void request_exit(std::optional<int> code) {
-    post([code] {
-        const auto& asked = state().events.exit_requested;
-        if (!asked || asked(code)) leave_loop(code.value_or(0));
-    });
-}
-
 void exit_now(int code) {
     post([code] { leave_loop(code); });
 }

@@ -310,7 +310,6 @@ void destroy_window(const std::string& label) {
     g_signal_handlers_disconnect_by_data(window->window, window.get());
     gtk_widget_destroy(GTK_WIDGET(window->window));
     if (events().destroyed) events().destroyed(label);
-    if (windows().empty()) request_exit(std::nullopt);
 }
 
 bool window_visible(const std::string& label) {
