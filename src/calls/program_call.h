@@ -64,6 +64,8 @@ private:
     std::optional<Instant> mic_seen_, output_seen_;
     std::optional<Instant> active_since_;   // it is selected and has used both lately
     std::optional<Instant> both_since_;     // it uses both at once
+    std::optional<Instant> heard_since_;    // it plays in that time
+    bool is_heard_ = false;                 // and did so for longer than a signal
     std::optional<Instant> missing_since_;  // it hasn't used one of them lately
     std::optional<Instant> silent_since_;   // it plays nothing
 

@@ -255,11 +255,19 @@ const Story kStories[] = {
      {{kTelegram, 0, 20}, {kBrowser, 5, 60}, {kZoom, 5, 60}},
      {},
      {"ru.keepcoder.telegram 0-20", "us.zoom.xos 5-60"}},
+    {"AProgramMayPlayOnlyWhileSomebodySpeaks",
+     {{kZoom, 0, 48, 0, 0, false, 1}, {kZoom, 6, 10, 6, 10}, {kZoom, 14, 16, 14, 16}, {kZoom, 30, 48}},
+     {},
+     {"us.zoom.xos 0-48"}},
     // Its sound closes late, and meanwhile a message comes in.
     {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
      {},
      {}},
+    {"NorIsThatMessagePartOfTheCallAfterIt",
+     {{kTelegram, 0, 14, 0, 14}, {kTelegram, 15, 25, 0, 0, false, 15}, {kTelegram, 28, 50}},
+     {},
+     {"ru.keepcoder.telegram 28-50"}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
