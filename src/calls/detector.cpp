@@ -18,6 +18,7 @@ namespace {
 // Calls may follow each other within two seconds, so whoever has a microphone is looked at in every turn.
 constexpr std::chrono::milliseconds kPeriod = 2s, kCallPeriod = 250ms;
 constexpr auto kStartWindow = 20s;
+constexpr auto kPauseInSpeech = 1500ms;
 
 }  // namespace
 
@@ -60,8 +61,9 @@ std::chrono::milliseconds Detector::check() {
 }
 
 void Detector::observe(const base::Json& settings) {
-    const SoundUse use = sound_();
+    SoundUse use = sound_();
     const Instant last_check = std::exchange(now_, calls_.services.now());
+    use.quiet = calls_.hears_silence(now_ - kPauseInSpeech);
     if (!first_check_) first_check_ = now_;
     for (const auto& [id, holder] : use.programs) {
         ProgramCall* last = call_of(id);
@@ -225,7 +227,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 bool Detector::is_listening_ahead(const base::Json& settings) const {
     return std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
-        return call.may_come() && (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
+        return (call.may_come() || call.is_tentative()) &&
+               (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
                !was_at_start(call) && !refused_.contains(call.app.id);
     });
 }

@@ -51,8 +51,8 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     fell_silent_ = let_go_ && (fell_silent_ || silent_since_);
     if (!noticed_ || tentative_) {
         // Who answers a voice message with one is in no call: there the others are heard, too. Some programs
-        // play only while somebody speaks, browsers throughout.
-        keep_since(heard_since_, uses_both && holder.output, now);
+        // play only while somebody speaks; browsers play on, if only silence, as long as they listen.
+        keep_since(heard_since_, uses_both && holder.output && !(browser && use.quiet), now);
         is_heard_ = active_since_ && (is_heard_ || lasts(heard_since_, now, kSignal));
         const bool ends = browser ? lasts(silent_since_, now, kReopening) : hung_up_ && !is_heard_;
         if (!active_since_) first_word_ = last_check_;

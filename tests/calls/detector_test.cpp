@@ -374,6 +374,32 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     EXPECT_THAT(captures, IsEmpty());
 }
 
+// It plays silence meanwhile.
+TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
+    auto go_on = [&](double seconds, float theirs) {
+        for (double time = 0; time < seconds; time += 0.25) {
+            hear(0.25, 0.2f, theirs);
+            detector.check();
+        }
+    };
+    rule(kBrowser, "audio");
+    for (double silence : {30, 50}) {
+        hold(kBrowser);
+        go_on(silence, 0);
+        EXPECT_EQ(recorded(), "nothing");
+        EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
+        go_on(1, 0.1f);  // a signal
+        go_on(4, 0);
+        EXPECT_EQ(recorded(), "nothing");
+        go_on(4, 0.1f);
+        ASSERT_EQ(recorded(), kBrowser);
+        EXPECT_GT((calls.services.now() - calls.recording()->origin) / 1s, silence);
+        use.programs.clear();
+        go_on(30, 0);
+        EXPECT_EQ(recorded(), "nothing");
+    }
+}
+
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
     rule(kZoom, "audio");
     detector.turn();
