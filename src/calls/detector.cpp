@@ -18,7 +18,6 @@ namespace {
 // Calls may follow each other within two seconds, so whoever has a microphone is looked at in every turn.
 constexpr std::chrono::milliseconds kPeriod = 2s, kCallPeriod = 250ms;
 constexpr auto kStartWindow = 20s;
-constexpr auto kPauseInSpeech = 1500ms;
 
 }  // namespace
 
@@ -61,9 +60,8 @@ std::chrono::milliseconds Detector::check() {
 }
 
 void Detector::observe(const base::Json& settings) {
-    SoundUse use = sound_();
+    const SoundUse use = sound_();
     const Instant last_check = std::exchange(now_, calls_.services.now());
-    use.quiet = calls_.hears_silence(now_ - kPauseInSpeech);
     if (!first_check_) first_check_ = now_;
     for (const auto& [id, holder] : use.programs) {
         ProgramCall* last = call_of(id);
@@ -79,6 +77,7 @@ void Detector::observe(const base::Json& settings) {
         if (call.replaced) continue;
         auto holder = use.programs.find(call.app.id);
         call.selected = rule_for_app(settings, call.app.id) != CallRule::off;
+        call.heard_silence = call.browser && calls_.hears_silence(call.begun());
         call.see(holder == use.programs.end() ? AudioHolder{} : holder->second, use, now_);
     }
 }

@@ -52,12 +52,13 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     if (!noticed_ || tentative_) {
         // Who answers a voice message with one is in no call: there the others are heard, too. Some programs
         // play only while somebody speaks; browsers play on, if only silence, as long as they listen.
-        keep_since(heard_since_, uses_both && holder.output && !(browser && use.quiet), now);
-        is_heard_ = active_since_ && (is_heard_ || lasts(heard_since_, now, kSignal));
-        const bool ends = browser ? lasts(silent_since_, now, kReopening) : hung_up_ && !is_heard_;
+        const bool plays = !lasts(silent_since_, now, kReopening);
+        keep_since(heard_since_, uses_both && holder.output, now);
+        const bool is_heard = lasts(heard_since_, now, kSignal) && !heard_silence;
+        is_heard_ = active_since_ && (is_heard_ || is_heard);
         if (!active_since_) first_word_ = last_check_;
         if (!active_since_ && !noticed_) decided = answered = false;  // that one came to nothing
-        keep_since(active_since_, selected && uses_both && !ends, now);
+        keep_since(active_since_, selected && uses_both && (plays || (is_heard_ && !browser)), now);
         notice(now);
     }
     last_check_ = now;

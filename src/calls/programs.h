@@ -30,7 +30,6 @@ struct SoundUse {
     AudioHolders programs;
     std::vector<std::string> microphones;  // that are plugged in
     int restarts = 0;                      // of the sound server
-    bool quiet = false;                    // whatever plays is known to play silence
 };
 SoundUse sound_use();
 

@@ -258,7 +258,7 @@ const Story kStories[] = {
     {"AProgramMayPlayOnlyWhileSomebodySpeaks",
      {{kZoom, 0, 48, 0, 0, false, 1}, {kZoom, 6, 10, 6, 10}, {kZoom, 14, 16, 14, 16}, {kZoom, 30, 48}},
      {},
-     {"us.zoom.xos 0-48"}},
+     {"us.zoom.xos 6-48"}},
     // Its sound closes late, and meanwhile a message comes in.
     {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
@@ -268,6 +268,8 @@ const Story kStories[] = {
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 15, 25, 0, 0, false, 15}, {kTelegram, 28, 50}},
      {},
      {"ru.keepcoder.telegram 28-50"}},
+    // Its sound closes ten seconds after that.
+    {"NorIsASignalDuringOneInABrowser", {{kBrowser, 0, 40, 0, 0, false, 10}}, {}, {}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
@@ -388,10 +390,8 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
         go_on(silence, 0);
         EXPECT_EQ(recorded(), "nothing");
         EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
-        go_on(1, 0.1f);  // a signal
-        go_on(4, 0);
-        EXPECT_EQ(recorded(), "nothing");
-        go_on(4, 0.1f);
+        go_on(0.5, 0.1f);  // "yes"
+        go_on(1, 0);
         ASSERT_EQ(recorded(), kBrowser);
         EXPECT_GT((calls.services.now() - calls.recording()->origin) / 1s, silence);
         use.programs.clear();
