@@ -116,6 +116,13 @@ void Calls::listen_ahead(bool wanted) {
     }
 }
 
+bool Calls::hears_silence(Instant since) {
+    std::lock_guard change(change_mutex_);
+    auto running = recording();
+    auto ear = running ? running->ears().theirs : ahead_.ears.theirs;
+    return ear && ear->is_quiet(since);
+}
+
 base::Result<> Calls::begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                             const Beginning& beginning) {
     {

@@ -71,6 +71,7 @@ public:
                          const std::optional<NoticedCall>& noticed = {});
     // While a program may be starting a call that is recorded unasked: hears it already, and writes nothing.
     void listen_ahead(bool wanted);
+    bool hears_silence(Instant since);  // from the computer; false when nobody listens
     // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
     bool stop(std::optional<uint64_t> number = std::nullopt);
     base::Result<> set_paused(bool paused);

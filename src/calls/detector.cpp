@@ -77,6 +77,7 @@ void Detector::observe(const base::Json& settings) {
         if (call.replaced) continue;
         auto holder = use.programs.find(call.app.id);
         call.selected = rule_for_app(settings, call.app.id) != CallRule::off;
+        call.heard_silence = call.browser && calls_.hears_silence(call.begun());
         call.see(holder == use.programs.end() ? AudioHolder{} : holder->second, use, now_);
     }
 }
@@ -225,7 +226,8 @@ void Detector::withdraw_other_offers(const ProgramCall& shown) {
 bool Detector::is_listening_ahead(const base::Json& settings) const {
     return std::ranges::any_of(seen_, [&](const ProgramCall& call) {
         const CallRule rule = rule_for_app(settings, call.app.id);
-        return call.may_come() && (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
+        return (call.may_come() || call.is_tentative()) &&
+               (rule == CallRule::audio || rule == CallRule::video) && !call.answered &&
                !was_at_start(call) && !refused_.contains(call.app.id);
     });
 }

@@ -10,6 +10,7 @@ namespace {
 
 constexpr auto kMicRecency = 5s, kOutputRecency = 20s;
 constexpr auto kHold = 6s, kJointHold = 20s;  // twice that in a browser, whose pages try the microphone out
+constexpr auto kSignal = 3s;                  // longer than what tells of a message
 constexpr auto kGoneGrace = 12s;
 constexpr auto kReopening = 1500ms;  // as long as programs take to change the device
 // Programs made of a browser close a call's output so late. What plays longer was never hung up.
@@ -49,11 +50,15 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
     keep_since(silent_since_, !holder.output, now);
     fell_silent_ = let_go_ && (fell_silent_ || silent_since_);
     if (!noticed_ || tentative_) {
-        // Who answers a voice message with one is in no call: that would play on.
+        // Who answers a voice message with one is in no call: there the others are heard, too. Some programs
+        // play only while somebody speaks; browsers play on, if only silence, as long as they listen.
         const bool plays = !lasts(silent_since_, now, kReopening);
+        keep_since(heard_since_, uses_both && holder.output, now);
+        const bool is_heard = lasts(heard_since_, now, kSignal) && !heard_silence;
+        is_heard_ = active_since_ && (is_heard_ || is_heard);
         if (!active_since_) first_word_ = last_check_;
         if (!active_since_ && !noticed_) decided = answered = false;  // that one came to nothing
-        keep_since(active_since_, selected && uses_both && plays, now);
+        keep_since(active_since_, selected && uses_both && (plays || (is_heard_ && !browser)), now);
         notice(now);
     }
     last_check_ = now;
@@ -61,7 +66,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, Instant no
 
 void ProgramCall::notice(Instant now) {
     const int patience = browser ? 2 : 1;
-    if (lasts(active_since_, now, kHold * patience) && !hung_up_) {
+    if (lasts(active_since_, now, kHold * patience) && is_heard_ && !hung_up_) {
         if (!noticed_) begun_ = *active_since_;
         if (std::exchange(tentative_, false)) decided = false;
         noticed_ = true;

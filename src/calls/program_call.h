@@ -46,6 +46,8 @@ public:
     const CallApp app;
     const bool browser;
 
+    bool heard_silence = false;  // nothing else was heard from the computer since it began
+
     // What the user has said about it, and what was done.
     bool selected = false;  // the program's rule isn't "off"
     bool replaced = false;  // the program is in its next call
@@ -63,6 +65,8 @@ private:
     Instant last_check_, begun_, first_word_;
     std::optional<Instant> mic_seen_, output_seen_;
     std::optional<Instant> active_since_;   // it is selected and has used both lately
+    std::optional<Instant> heard_since_;    // it plays meanwhile
+    bool is_heard_ = false;                 // for longer than a signal, and not only silence
     std::optional<Instant> both_since_;     // it uses both at once
     std::optional<Instant> missing_since_;  // it hasn't used one of them lately
     std::optional<Instant> silent_since_;   // it plays nothing

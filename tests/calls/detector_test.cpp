@@ -255,11 +255,21 @@ const Story kStories[] = {
      {{kTelegram, 0, 20}, {kBrowser, 5, 60}, {kZoom, 5, 60}},
      {},
      {"ru.keepcoder.telegram 0-20", "us.zoom.xos 5-60"}},
+    {"AProgramMayPlayOnlyWhileSomebodySpeaks",
+     {{kZoom, 0, 48, 0, 0, false, 1}, {kZoom, 6, 10, 6, 10}, {kZoom, 14, 16, 14, 16}, {kZoom, 30, 48}},
+     {},
+     {"us.zoom.xos 6-48"}},
     // Its sound closes late, and meanwhile a message comes in.
     {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
      {},
      {}},
+    {"NorIsThatMessagePartOfTheCallAfterIt",
+     {{kTelegram, 0, 14, 0, 14}, {kTelegram, 15, 25, 0, 0, false, 15}, {kTelegram, 28, 50}},
+     {},
+     {"ru.keepcoder.telegram 28-50"}},
+    // Its sound closes ten seconds after that.
+    {"NorIsASignalDuringOneInABrowser", {{kBrowser, 0, 40, 0, 0, false, 10}}, {}, {}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
 };
 
@@ -364,6 +374,30 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
     hold(kBrowser);
     run(4);
     EXPECT_THAT(captures, IsEmpty());
+}
+
+// It plays silence meanwhile.
+TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
+    auto go_on = [&](double seconds, float theirs) {
+        for (double time = 0; time < seconds; time += 0.25) {
+            hear(0.25, 0.2f, theirs);
+            detector.check();
+        }
+    };
+    rule(kBrowser, "audio");
+    for (double silence : {30, 50}) {
+        hold(kBrowser);
+        go_on(silence, 0);
+        EXPECT_EQ(recorded(), "nothing");
+        EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
+        go_on(0.5, 0.1f);  // "yes"
+        go_on(1, 0);
+        ASSERT_EQ(recorded(), kBrowser);
+        EXPECT_GT((calls.services.now() - calls.recording()->origin) / 1s, silence);
+        use.programs.clear();
+        go_on(30, 0);
+        EXPECT_EQ(recorded(), "nothing");
+    }
 }
 
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
