@@ -580,6 +580,11 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.getByText('Когда открытие?').waitFor();
   await page.getByRole('button', { name: 'Остановить' }).click();
   await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+  // A command leaves no question to send, so the button that stopped it rests.
+  await page.getByLabel('Вопрос о записи').fill('');
+  await page.getByRole('button', { name: 'Цифры и факты' }).click();
+  await page.getByRole('button', { name: 'Остановить' }).press('Enter');
+  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
 test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
