@@ -31,6 +31,7 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена? Сегодня?');
   for (let i = 0; i < 9; i += 1) await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
+  await page.waitForFunction(() => fake.named('say').at(-1)?.text.trim() === 'Сегодня?');
   await page.keyboard.type('А ');
   const { utterances: written } = await lastWrite(page);
   assert.deepEqual(written.slice(4).map(({ text }) => text), ['Когда сможет выйти вторая смена?', 'А Сегодня?']);
@@ -113,6 +114,7 @@ test('a correction is taken back from another line, also between found words', (
   assert.equal((await lastWrite(page)).utterances[4].text, 'АКогда сможет выйти вторая смена?');
   await page.keyboard.press('Control+z');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
+  await page.waitForFunction(() => fake.named('say').at(-1)?.text === 'Когда сможет выйти вторая смена?');
 }));
 
 test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({
