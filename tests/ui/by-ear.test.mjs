@@ -82,6 +82,13 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Escape');
   await press('Очистить');
   await focused('Поиск по настройкам');
+  await resize(page, 700, 720);  // there it is a list
+  await page.getByRole('button', { name: /^Раздел настроек/ }).press('Enter');
+  await page.keyboard.type('план');
+  await press('Очистить');
+  await focused('Поиск по настройкам');
+  await page.keyboard.press('Escape');
+  await resize(page, 1360, 900);
   await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
