@@ -109,6 +109,7 @@ export const frame = {
       const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;
       if (!field) return;
       e.preventDefault();
+      this.setState({ jobSidebarOpen: false });  // it may lie over the field
       this.focusFind(field);
       return;
     }
