@@ -501,6 +501,13 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
 
+test('in a record whose speakers nobody has told apart the list opens line by line, where the names stand', () => withRecord({
+  names: [], utterances: utterances(3).map((line) => ({ ...line, speaker: null })),
+}, async (page) => {
+  await page.getByRole('button', { name: 'Без спикера 3 реплики' }).press('Enter');
+  await page.getByText('Эту реплику говорит').waitFor();
+}));
+
 test('with text twice as large a record still shows six lines, and notices leave them alone', () => withRecord({ key: '/media/a.wav', file: '/media/a.wav' }, async (page) => {
   await page.evaluate(() => app.addInfo('Скопировано'));
   const { y, height } = await page.getByRole('region', { name: 'Текст записи' }).boundingBox();

@@ -228,9 +228,15 @@ export class RecordText extends Component {
   /** From a line's time arrows, Enter and F2 go on. */
   focusLine(index) { this.controls(index).find((control) => control.classList.contains('tm'))?.focus({ preventScroll: true }); }
 
-  openMenuAt(index) {
-    const name = this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
-    if (name) this.props.openMenu(null, index, name);
+  async openMenuAt(index) {
+    const { app, id, openMenu } = this.props;
+    const nameHere = () => this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
+    if (!nameHere()) {  // running text that nobody is known in shows no names
+      app.setViewMode(id, 'segments', index);
+      await app.stateApplied();
+    }
+    const name = nameHere();
+    if (name) openMenu(null, index, name);
   }
 
   onMouseDown(e) {
