@@ -82,6 +82,13 @@ test('the focus stays on a named screen, buttons name what they act on, rows of 
   await page.keyboard.press('Escape');
   await press('Очистить');
   await focused('Поиск по настройкам');
+  await resize(page, 700, 720);  // there it is a list
+  await page.getByRole('button', { name: /^Раздел настроек/ }).press('Enter');
+  await page.keyboard.type('план');
+  await press('Очистить');
+  await focused('Поиск по настройкам');
+  await page.keyboard.press('Escape');
+  await resize(page, 1360, 900);
   await show('calls');
   const discord = page.getByRole('radiogroup', { name: 'Discord' }).getByRole('radio');
   await discord.first().press('ArrowLeft');
@@ -260,5 +267,13 @@ test('a search ends at the found line, which is read out as questions and news a
   await focused('Спикеры');
   await page.keyboard.press('Escape');
   await focused('Панель записи');
+  await press('Панель записи');
+  await page.keyboard.press('Control+f');
+  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Найти в тексте' && !document.querySelector('.job.drawer'));
+  // The tray leads elsewhere while the list of settings is open; hidden, it would take all keys.
+  await page.evaluate(() => { app.goSettings(); return app.stateApplied(); });
+  await page.getByRole('button', { name: /^Раздел настроек/ }).press('Enter');
+  await page.evaluate(() => fake.emit('navigate', { screen: 'history' }));
+  await focused('История');
   assert.deepEqual(problems, []);
 });

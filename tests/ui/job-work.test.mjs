@@ -31,6 +31,7 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена? Сегодня?');
   for (let i = 0; i < 9; i += 1) await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
+  await page.waitForFunction(() => fake.named('say').at(-1)?.text.trim() === 'Сегодня?');
   await page.keyboard.type('А ');
   const { utterances: written } = await lastWrite(page);
   assert.deepEqual(written.slice(4).map(({ text }) => text), ['Когда сможет выйти вторая смена?', 'А Сегодня?']);
@@ -113,6 +114,7 @@ test('a correction is taken back from another line, also between found words', (
   assert.equal((await lastWrite(page)).utterances[4].text, 'АКогда сможет выйти вторая смена?');
   await page.keyboard.press('Control+z');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда сможет выйти вторая смена?');
+  await page.waitForFunction(() => fake.named('say').at(-1)?.text === 'Когда сможет выйти вторая смена?');
 }));
 
 test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({
@@ -499,6 +501,13 @@ test('the first line of nobody is found and its list opened', () => withRecord({
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
 }));
 
+test('in a record whose speakers nobody has told apart the list opens line by line, where the names stand', () => withRecord({
+  names: [], utterances: utterances(3).map((line) => ({ ...line, speaker: null })),
+}, async (page) => {
+  await page.getByRole('button', { name: 'Без спикера 3 реплики' }).press('Enter');
+  await page.getByText('Эту реплику говорит').waitFor();
+}));
+
 test('with text twice as large a record still shows six lines, and notices leave them alone', () => withRecord({ key: '/media/a.wav', file: '/media/a.wav' }, async (page) => {
   await page.evaluate(() => app.addInfo('Скопировано'));
   const { y, height } = await page.getByRole('region', { name: 'Текст записи' }).boundingBox();
@@ -580,6 +589,11 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.getByText('Когда открытие?').waitFor();
   await page.getByRole('button', { name: 'Остановить' }).click();
   await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+  // A command leaves no question to send, so the button that stopped it rests.
+  await page.getByLabel('Вопрос о записи').fill('');
+  await page.getByRole('button', { name: 'Цифры и факты' }).click();
+  await page.getByRole('button', { name: 'Остановить' }).press('Enter');
+  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
 test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {

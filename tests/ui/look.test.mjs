@@ -30,7 +30,7 @@ function overflowing() {
 test('every screen fits every width', async () => {
   const { page, problems, close } = await openPage();
   try {
-    for (const width of [680, 767, 768, 1040, 1360]) {
+    for (const width of [480, 680, 767, 768, 1040, 1360]) {
       await resize(page, width, 760);
       for (const screen of ['home', 'history', 'people']) {
         await page.evaluate(([patch, name]) => {

@@ -67,7 +67,7 @@ test('choose a model, download it, measure it, begin', async (t) => {
   assert.equal((await calls('say')).some(({ text }) => text.includes('Файлы уже')), false);  // home is behind
   await emit('bench:row', { repo: PARAKEET, x: 9, phrase: 4.2 });
   await emit('bench:done', {});
-  await page.getByText('Диктовка: текст через ~4 с').waitFor();
+  await page.waitForFunction(() => fake.named('say').some(({ text }) => /^Час.записи[^]+Диктовка: текст через.~4/.test(text)));
 
   // The lighter model is a click away, and is measured as soon as it has come.
   await button('Быстрее: GigaAM v4 · 276 МБ').click();
@@ -107,7 +107,7 @@ const axe = async () => {
   return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`));
 };
 
-test('every step fits from 680 to 1360 and names its controls', async (t) => {
+test('every step fits from 480 to 1360 and names its controls', async (t) => {
   const { page, problems } = await openWizard(t, {
     ...SETTINGS_REPLIES, hw_probe: { local_ok: true, gpu: 'NVIDIA GeForce RTX 4070', vram_label: '12 ГБ', ram_label: '32 ГБ' },
     platform_info: { os: 'macos', calls: true, dictation: true, gpuChoice: false },
@@ -123,7 +123,7 @@ test('every step fits from 680 to 1360 and names its controls', async (t) => {
       const [heading, lead] = document.querySelector('.wiz .head').children;
       return wizard.ariaLabel === heading.textContent && document.getElementById(wizard.getAttribute('aria-describedby')) === lead;
     });
-    for (const width of [680, 899, 1360]) {
+    for (const width of [480, 680, 899, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
     }

@@ -65,6 +65,8 @@ export class List extends Component {
   componentDidUpdate() {
     this.place();
     if (this.byKeys && document.activeElement === this.base) this.takeFocus();  // its entries may come later
+    // What had the focus may have gone. While Tab leads from a changed field to the next control, neither has it.
+    setTimeout(() => this.base && document.activeElement === document.body && this.takeFocus());
   }
 
   componentWillUnmount() {

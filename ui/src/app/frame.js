@@ -109,6 +109,8 @@ export const frame = {
       const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;
       if (!field) return;
       e.preventDefault();
+      this.closePops();  // they may lie over the field, as the panel does
+      this.setState({ jobSidebarOpen: false });
       this.focusFind(field);
       return;
     }

@@ -13,9 +13,10 @@ const isFocusLost = () => (document.activeElement === document.body || document.
 
 /**
  * The lines of lists: records, known voices, speakers of a record; a number between its buttons, which rest at its ends; a
- * search, whose button goes with the words; and the buttons over a picture, which can't have the focus while it fills the screen.
+ * search and a question, whose buttons need words; and the buttons over a picture, which can't have the focus while it fills
+ * the screen.
  */
-const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .vid .over';
+const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .composer, .vid .over';
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
 

@@ -390,8 +390,10 @@ export const eventMethods = {
     if (request) this.navigate(request);
   },
 
-  navigate({ screen, page }) {
+  async navigate({ screen, page }) {
     if (!screen) return;
+    this.app.closePops();  // a list that is hidden with its screen would go on taking the keys
+    await this.app.stateApplied();
     this.app.setState({ screen });
     if (screen === 'settings' && page) this.app.selectSettingsPage(page);
   },

@@ -207,9 +207,9 @@ function benchCard(app, v) {
   }
   const result = v.onbBenchResult;
   const again = btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' });
-  return html`${bigBox('i-gauge')}<h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
-    <p>${nbsp(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}</p>
-    ${result?.live && html`<p>${nbsp(`${result.live}.`)}</p>`}
+  return html`${bigBox('i-gauge')}<div role="status"><h2>${nbsp(result?.title || 'Насколько быстро?')}</h2>
+    ${announced(result?.text || 'Замерим, за сколько этот компьютер расшифрует час записи.')}
+    ${result?.live && html`<p>${nbsp(`${result.live}.`)}</p>`}</div>
     ${benchError && html`<p class="note bad" role="alert">${benchError}</p>`}
     ${result?.lighter ? html`<div class="row">${btn(result.lighter.label, () => app.onbTakeLighter(result.lighter.repo), { kind: 'sm primary' })}${again}</div>`
     : again}`;

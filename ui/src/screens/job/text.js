@@ -205,32 +205,38 @@ export class RecordText extends Component {
     this.correct(Number(words.parentElement.dataset.idx), caretOffset(words));
   }
 
-  /** Leads to the same place where it can be corrected. */
+  /** Leads to the same place where it can be corrected. Where a caret is put, screen readers say nothing. */
   async correct(index, caret = 0) {
     const { app, id, named, segments } = this.props;
     if (!named) return;
     if (!segments) app.setViewMode(id, 'segments', index);
     await app.stateApplied();
     const words = this.controls(index).find((control) => control.isContentEditable);
-    if (words) putCaretAt(words, caret);
+    if (!words) return;
+    putCaretAt(words, caret);
+    app.say(words.textContent);
   }
 
-  /** The line whose control has the focus, else the first one in sight. Where a caret is put, screen readers say nothing. */
-  async correctHere() {
-    const { app, named, lines } = this.props;
+  /** The line whose control has the focus, else the first one in sight. */
+  correctHere() {
+    const { app } = this.props;
     const { line } = document.activeElement.dataset;
     const index = line ?? app.firstRowWhere((row, top) => row.top >= top)?.dataset.idx;
-    if (!named || index === undefined) return;
-    await this.correct(Number(index));
-    app.say(lines[index].text);
+    if (index !== undefined) this.correct(Number(index));
   }
 
   /** From a line's time arrows, Enter and F2 go on. */
   focusLine(index) { this.controls(index).find((control) => control.classList.contains('tm'))?.focus({ preventScroll: true }); }
 
-  openMenuAt(index) {
-    const name = this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
-    if (name) this.props.openMenu(null, index, name);
+  async openMenuAt(index) {
+    const { app, id, openMenu } = this.props;
+    const nameHere = () => this.controls(index).find((control) => !control.isContentEditable && !control.classList.contains('tm'));
+    if (!nameHere()) {  // running text that nobody is known in shows no names
+      app.setViewMode(id, 'segments', index);
+      await app.stateApplied();
+    }
+    const name = nameHere();
+    if (name) openMenu(null, index, name);
   }
 
   onMouseDown(e) {
@@ -331,7 +337,7 @@ export class RecordText extends Component {
     app.splitLineAt(id, index, caretOffset(control));
     await app.stateApplied();
     const next = this.controls(index + 1).find((one) => one.isContentEditable);
-    if (next && next.textContent !== control.textContent) putCaret(next, false);
+    if (next && next.textContent !== control.textContent) this.correct(index + 1);
   }
 
   /** Backspace right behind a cut takes it back. */
