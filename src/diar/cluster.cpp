@@ -9,8 +9,9 @@ namespace diar {
 
 namespace {
 
-constexpr float kSeedSeconds = 1;  // shorter phrases say little about a voice
-constexpr float kFarthest = 2;     // two voices can be apart
+constexpr float kSeedSeconds = 1;   // shorter phrases say little about a voice
+constexpr float kHeardSeconds = 5;  // of a longer phrase, by its vector
+constexpr float kFarthest = 2;      // two voices can be apart
 constexpr size_t kMostSeeds = 2'000;
 // A main voice speaks so long, or for this part of a short recording.
 constexpr float kMainVoiceSeconds = 10;
@@ -259,14 +260,15 @@ DiarResult diarize_phrases(const std::vector<DiarPhrase>& phrases, std::optional
     const std::vector<uint32_t> speakers = speakers_of(phrases, others, fixed_count, cut);
     for (size_t i = 0; i < others.size(); ++i) result.labels[others[i]] = first + speakers[i];
 
-    // A word thrown in may be another's.
-    std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1), scraps = vectors;
+    // A short phrase says little about a voice and may be another's; many tell it all the same.
+    std::vector<Embedding> weighed(phrases.size());
+    std::vector<std::vector<const Embedding*>> vectors(std::ranges::max(result.labels) + 1);
     for (size_t i = 0; i < phrases.size(); ++i) {
-        auto& heard = seconds_of(phrases[i]) < kSeedSeconds ? scraps : vectors;
-        heard[result.labels[i]].push_back(&phrases[i].xv);
+        const float heard = std::min(seconds_of(phrases[i]), kHeardSeconds);
+        for (float value : phrases[i].xv) weighed[i].push_back(value * heard * heard);
+        vectors[result.labels[i]].push_back(&weighed[i]);
     }
-    for (size_t k = 0; k < vectors.size(); ++k)
-        result.centroids.push_back(sum_vectors(vectors[k].empty() ? scraps[k] : vectors[k]));
+    std::ranges::transform(vectors, std::back_inserter(result.centroids), sum_vectors);
     return result;
 }
 

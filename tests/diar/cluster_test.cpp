@@ -141,13 +141,17 @@ TEST(Clustering, TheUserIsTheFirstSpeakerAndCountsAsOne) {
     EXPECT_EQ(apart.labels, (std::vector<uint32_t>{0, 1, 2, 0, 0, 1, 2}));
 }
 
-TEST(Clustering, AVoiceIsKnownByWhatIsSaidAtLength) {
-    const Embedding a{1, 0, 0}, thrown_in{0.6f, 0.8f, 0}, c{0, 0, 1};
-    const auto found = diar::diarize_phrases(
-        {phrase(a, 0, 3.5), phrase(c, 4, 5), phrase(thrown_in, 9, 0.6f), phrase(thrown_in, 10, 0.4f)},
-        std::nullopt, 0.3f);
-    EXPECT_EQ(found.labels, (std::vector<uint32_t>{0, 1, 0, 0}));
-    EXPECT_NEAR(found.centroids[0][0], 1, 1e-5);
+TEST(Clustering, AVoiceIsKnownByWhatIsSaidAtLengthOrOften) {
+    const Embedding a{1, 0, 0}, unlike{0.6f, 0.8f, 0}, c{0, 0, 1};
+    const auto thrown_in = diar::diarize_phrases(
+        {phrase(a, 0, 3.5), phrase(c, 4, 5), phrase(unlike, 9, 0.6f), phrase(unlike, 10, 0.4f)}, std::nullopt,
+        0.3f);
+    EXPECT_EQ(thrown_in.labels, (std::vector<uint32_t>{0, 1, 0, 0}));
+    EXPECT_GT(thrown_in.centroids[0][0], 0.99);
+
+    std::vector<DiarPhrase> terse{phrase(unlike, 0, 1.1f), phrase(c, 2, 5)};
+    for (int i = 0; i < 12; ++i) terse.push_back(phrase(a, 10.0f + static_cast<float>(i), 0.8f));
+    EXPECT_GT(diar::diarize_phrases(terse, std::nullopt, 0.3f).centroids[0][0], 0.98);
 }
 
 TEST(Clustering, TakesWhatHasNoVoice) {

@@ -71,6 +71,13 @@ xxxxxxxx
     transcript.video_start_sec = 0.25f;
     EXPECT_EQ(sinks::render_srt(transcript),
               "1\n00:00:00,000 --> 00:00:01,750\nраз и два,\n\n2\n00:00:06,750 --> 00:00:07,750\nчетыре\n\n");
+    // The user has cut a line a moment before the end of a word.
+    transcript = {.lines = {{0, 0.5f, "раз", 0}, {0.5f, 2, "два", 0}},
+                  .names = {"Анна"},
+                  .words = {{0, 0.75f, "раз"}, {0.75f, 2, "два"}}};
+    EXPECT_EQ(
+        sinks::render_srt(transcript),
+        "1\n00:00:00,000 --> 00:00:00,500\nАнна: раз\n\n2\n00:00:00,500 --> 00:00:02,000\nАнна: два\n\n");
 }
 
 TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {
