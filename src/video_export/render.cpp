@@ -211,7 +211,7 @@ private:
         return {};
     }
 
-    // The palette and the WebP are written at the very end: an output of nothing tells how far they are.
+    // The palette is written at the very end: an output of nothing tells how far it is.
     Result<> make_palette(const Report& report) const {
         ffmpeg::Graph graph = joined_pieces();
         graph.add("[0:v]split[n][c];[c]palettegen=stats_mode=diff[p]");
@@ -231,12 +231,15 @@ private:
                     result_, report);
     }
 
+    // The encoder for whole animations leaves out whatever differs little from the frame before, so slow
+    // changes leave traces that stay. This one leaves out only what is equal; it takes no colours but those
+    // coded in the old way.
     Result<> make_webp(const Report& report) const {
-        // Given video, this encoder takes the colours for coded in the old way, whatever they say.
         return join(
             joined_pieces(), {},
-            {"-map", "0:v:0", "-f", "null", "-", "-map", "0:v:0", "-r", std::to_string(job_.fps), "-pix_fmt",
-             "bgra", "-c:v", "libwebp_anim", "-quality", "70", "-loop", "0", "-f", "webp"},
+            {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf",
+             "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p", "-c:v", "libwebp", "-cr_threshold",
+             "1", "-compression_level", "2", "-quality", "70", "-loop", "0", "-f", "webp"},
             result_, report);
     }
 
@@ -254,17 +257,10 @@ private:
                                                            : make_webp(report);
         if (!made) return made;
         auto frames = job_.format == Format::webp
-                          ? webp_frames()
+                          ? count_webp_frames(shop_.folder / result_)
                           : ffmpeg::count_frames(shop_.folder / result_, shop_.control.cancel);
         if (shop_.control.cancel.is_set()) return base::fail_cancelled();
         return expect_frames(result_, frames, job_.frames);
-    }
-
-    // Equal frames become one that lasts longer, and if all are equal, a still picture.
-    std::optional<uint64_t> webp_frames() const {
-        auto duration_ms = webp_duration_ms(shop_.folder / result_);
-        if (!duration_ms) return std::nullopt;
-        return *duration_ms == 0 ? job_.frames : (*duration_ms * job_.fps + 500) / 1000;
     }
 
     const Export& work_;

@@ -78,14 +78,28 @@ inline std::string png(int w, int h, const char* colour, const char* filters = "
                    "-frames:v", "1", "-c:v", "png", "-f", "image2pipe", "-"}));
 }
 
+// The converter reads no animated WebP.
+inline std::string webp_frames(const fs::path& file) {
+    const char* script =
+        "import sys\nfrom PIL import Image, ImageSequence\n"
+        "for frame in ImageSequence.Iterator(Image.open(sys.argv[1])):\n"
+        "    sys.stdout.buffer.write(frame.convert('RGB').tobytes())\n";
+    auto ran = base::run_process({.program = "/usr/bin/python3", .arguments = {"-c", script, file.native()}},
+                                 {}, {.output = 1 << 30});
+    EXPECT_TRUE(ran && ran->status.ok()) << file;
+    return ran ? ran->output : "";
+}
+
 class Frames {
 public:
     explicit Frames(const fs::path& file, int width = kWidth, int height = kHeight)
         : width_(width),
           height_(height),
-          bytes_(
-              run("ffmpeg", {"-i", "file:" + file.native(), "-fps_mode", "passthrough", "-sws_flags",
-                             "accurate_rnd+full_chroma_int", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"})) {}
+          bytes_(file.extension() == ".webp"
+                     ? webp_frames(file)
+                     : run("ffmpeg",
+                           {"-i", "file:" + file.native(), "-fps_mode", "passthrough", "-sws_flags",
+                            "accurate_rnd+full_chroma_int", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"})) {}
 
     int count() const { return static_cast<int>(bytes_.size() / (3 * width_ * height_)); }
     Colour at(int frame, int x, int y) const {

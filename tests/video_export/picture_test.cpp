@@ -200,13 +200,18 @@ TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
     EXPECT_THAT(gif.around(3, 40, 60), Shows(kRed));
 
     sent["format"] = "webp";
-    const fs::path webp = exported(sent);
-    EXPECT_NEAR(video_export::webp_duration_ms(webp).value_or(0), 31 * 1000 / 15, 10);
-    fs::resize_file(webp, fs::file_size(webp) - 2);
-    EXPECT_FALSE(video_export::webp_duration_ms(webp));
+    const fs::path file = exported(sent);
+    const Frames webp(file);
+    EXPECT_EQ(webp.numbers(), shown_in_editor(sent, 119));
+    EXPECT_THAT(webp.at(3, 40, 60), Shows(kRed));
+    fs::resize_file(file, fs::file_size(file) - 2);
+    EXPECT_FALSE(video_export::count_webp_frames(file));
 
-    // Where nothing moves it is a still picture, and that the converter can read.
-    sent["camera"] = {{0, 0, 32, 64, 32}};
-    sent["segments"] = {{0, 60}};
+    sent["segments"] = {{0, 60}};  // one frame is a still picture
     EXPECT_THAT(Frames(exported(sent)).at(0, 40, 60), Shows(kRed));
+
+    // What changes little from frame to frame has changed much in the end.
+    make_numbered(video, 4, {"-vf", "fade=out:d=4"});
+    sent["segments"] = {{0, 4000}};
+    EXPECT_THAT(Frames(exported(sent)).at(59, 40, 60), Shows(Colour{3, 1, 1}));
 }
