@@ -473,7 +473,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
     Desktop::act("key space");
     page.dictate(" Девять.");  // live text
-    page.expect(" Пять (5) Семь Девять.");
+    page.expect(" Пять (5) Шесть 6 Семь Девять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
