@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <map>
 
 #include "base/text.h"
 #include "base/threads.h"
@@ -139,10 +138,10 @@ platform::TextAround around_selected(const std::string& selected) {
 }
 
 // With the spaces that part it from what stands around it.
-std::string spaced(std::string_view text, bool is_behind_word, const platform::TextAround& around) {
+std::string spaced(std::string_view text, const platform::TextAround& around) {
     const bool is_apart =
         text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    std::string piece = fmt::format("{}{}", is_behind_word && !is_apart ? " " : "", text);
+    std::string piece = fmt::format("{}{}", is_behind_word(around.before) && !is_apart ? " " : "", text);
     if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
     return piece;
 }
@@ -235,26 +234,23 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    static std::map<uint64_t, int> programs;  // of windows: their numbers are used again
-    auto window = platform::front_window();
-    const bool is_known = window && window->takes_keys && programs[window->id] == window->pid;
-    const auto texts = is_known ? platform::texts_before_cursor(window->id) : platform::TextsBefore();
+    const auto window = platform::front_window();
+    const bool takes_keys = window && window->takes_keys;
+    const std::string watched = takes_keys ? platform::text_before_cursor(window->id, window->pid) : "";
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
     // programs tell what stands there, once they are through with the last keys.
     platform::wake_front_program();
     const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
-    const bool shows_selected = !told && window && window->takes_keys && !target.terminal;
-    const platform::TextAround around =
-        told.value_or(around_selected(shows_selected ? platform::selected_text(window->pid) : std::string()));
-    const bool is_sure = texts.count > 0 && !(texts.is_guess && told);
-    const int before = is_sure ? texts.count : is_behind_word(around.before);
+    platform::TextAround around = told.value_or(platform::TextAround());
+    if (!told && takes_keys && !target.terminal)
+        around = around_selected(platform::selected_text(window->pid));
+    if (!told && around.selected.empty()) around.before = watched;
     // Live text brings its space along, but the user may have corrected what stands before it.
-    const bool begins = texts.is_apart || around.before.ends_with(' ') || around.before.ends_with('\n');
-    if (begins && text.starts_with(' ')) text.remove_prefix(1);
-    std::string_view end = around.before;
-    if (!told && texts.end && !texts.is_guess) end = {&texts.end, 1};
+    const bool is_apart = around.before.ends_with(' ') || around.before.ends_with('\n');
+    if (is_apart && text.starts_with(' ')) text.remove_prefix(1);
+    std::string taken_back;
     if (around.selected.empty() && begins_with_mark(text)) {
-        std::string taken_back;
+        std::string_view end = around.before;
         // It belongs to the last word, also behind its space.
         if (end.ends_with(' ') && is_behind_word(end.substr(0, end.size() - 1))) {
             end.remove_suffix(1);
@@ -265,16 +261,13 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
         else if (replaces_mark(end, text))
             taken_back += '\b';
         if (text.empty()) return {};
-        if (!taken_back.empty() && window->takes_keys)
+        if (!taken_back.empty() && takes_keys)
             if (auto typed = type(taken_back, target); !typed) return typed;
     }
-    const std::string piece = spaced(fit_into_sentence(text, around), before > 0 && !begins, around);
+    const std::string piece = spaced(fit_into_sentence(text, around), around);
     const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
     auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
-    if (!inserted || !window || !window->takes_keys) return inserted;
-    programs[window->id] = window->pid;
-    const bool ends_word = !piece.ends_with(' ') && !piece.ends_with('\n');
-    platform::watch_cursor(window->id, ends_word ? before + 1 : 0, piece, target.terminal);
+    if (inserted && takes_keys) platform::watch_cursor(window->id, taken_back + piece, target.terminal);
     return inserted;
 }
 

@@ -72,18 +72,11 @@ std::optional<TextAround> text_around_cursor(int characters);
 // What the user's last key or click has selected in an X11 program, which may tell nothing else.
 std::string selected_text(int pid);
 
-// How many texts stand one after another before the cursor of an X11 window, as far as keys and clicks tell
-// since the watch began. Undoing takes one away; what the user types or pastes is one. 0: maybe none. A guess
-// where the user has clicked into the window to come back to it: he may have moved the cursor, too. Keys
-// that are pressed for the user count, too; shortcuts don't, nor do clicks that only select in a terminal.
-void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal);
-struct TextsBefore {
-    int count = 0;
-    bool is_guess = false;
-    bool is_apart = false;  // the user has just begun a line or typed a space
-    char end = 0;           // the last one's, while it stands as it was put there
-};
-TextsBefore texts_before_cursor(uint64_t window);
+// What stands before the cursor of an X11 window, as far as keys and clicks tell since a text was put there:
+// marks as they are, letters and digits as "a", other signs as brackets. Empty where nobody knows.
+std::string text_before_cursor(uint64_t window, int pid);
+// The text has been put there since the last question; "\b" as for type_text.
+void watch_cursor(uint64_t window, std::string_view text, bool is_terminal);
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.

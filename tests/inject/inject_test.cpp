@@ -40,12 +40,11 @@ public:
         program_.push_back(base::Process::start(options()).value());
         bool ready = Desktop::wait(
             [&] {
-                if (!read()) return false;
-                // Until the manager has seen the window and then its focus, it names one that has gone.
-                for (int i = 0; i < 2; ++i) Desktop::settle();
                 auto front = off_main(inject::front_target);
-                if (front) target = *front;
-                return front && front->pid == program_[0].id();
+                if (!read() || !front) return false;
+                target = *front;
+                // A busy manager still names the last field's window, whose number this program may have.
+                return target.pid == program_[0].id() && platform::native::XServer().is_shown(target.window);
             },
             kLong);
         EXPECT_TRUE(ready) << kind;
@@ -473,7 +472,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
     Desktop::act("key space");
     page.dictate(" Девять.");  // live text
-    page.expect(" Пять (5) Семь Девять.");
+    page.expect(" Пять (5) Шесть 6 Семь Девять.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

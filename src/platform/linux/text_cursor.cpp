@@ -6,10 +6,11 @@
 #include <gdk/gdk.h>
 
 #include <algorithm>
-#include <atomic>
+#include <future>
 #include <map>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "base/text.h"
 #include "platform/linux/x11.h"
@@ -20,13 +21,45 @@ namespace platform {
 
 namespace {
 
+// What the user types isn't kept.
+char kind_of(char32_t character) {
+    if (character < 0x80 && std::string_view("\n.,:;!?\"'").contains(static_cast<char>(character)))
+        return static_cast<char>(character);
+    if (base::is_white_space(character)) return ' ';
+    if (base::is_alphabetic(character) || base::is_numeric(character)) return 'a';
+    return base::ends_word(character) ? ')' : '(';
+}
+
+// What text_before_cursor tells, and where in it each text begins.
+struct Known {
+    std::string characters;
+    std::vector<size_t> texts;
+
+    void add(std::u32string_view text) {
+        texts.push_back(characters.size());
+        for (char32_t character : text)
+            if (character != U'\b')
+                characters += kind_of(character);
+            else if (!characters.empty())
+                characters.pop_back();
+    }
+    void undo() {
+        const size_t start = texts.empty() ? 0 : texts.back();
+        characters.resize(std::min(start, characters.size()));
+        if (!texts.empty()) texts.pop_back();
+    }
+};
+
+// The end of a text that nobody knows: a word, maybe with a mark, which isn't taken back.
+constexpr std::u32string_view kLikely = U"aaaaaaaa)";
+
 // Of a window that text was put into.
 struct Cursor {
-    TextsBefore texts{};
+    int pid = 0;
     bool in_terminal = false;
-    std::string kinds{};    // of the characters before it, as far as they are known
-    std::string earlier{};  // the same when the next text was begun
-    bool is_left = false;   // the user has been in other windows since
+    Known before{};
+    Known earlier{};       // the same when the next text was begun
+    bool is_left = false;  // the user has been in other windows since
 };
 std::map<xcb_window_t, Cursor> cursors;
 Time moved = 0;  // see last_move
@@ -57,62 +90,45 @@ KeySym meaning_in_layout(Display* display, size_t key, unsigned modifiers) {
     return meaning;
 }
 
-// The user takes the last text back, types its end anew or pastes one. In a terminal letters may be commands.
-int texts_after(Display* display, size_t key, unsigned held, const Cursor& cursor) {
-    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
-    if (cursor.in_terminal) return 0;
-    const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    auto is_command = [&](KeySym letter, size_t place) {
-        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
-    };
-    if (is_command(XK_z, kZ)) return std::max(cursor.texts.count - 1, 0);
-    if (is_command(XK_v, kV)) return cursor.texts.count + 1;
-    if (meaning == XK_End) return !(held & ~ControlMask);  // of the line or of all
-    return !(held & ControlMask) && base::ends_word(gdk_keyval_to_unicode(static_cast<guint>(meaning)));
-}
-
 // Ctrl+B, I and U make what comes bold, slanted or underlined.
 bool leaves_cursor(size_t key, unsigned held) {
     constexpr size_t kB = 56, kI = 31, kU = 30;
     return held == ControlMask && (key == kB || key == kI || key == kU);
 }
 
-bool sets_apart(Display* display, size_t key, unsigned held) {
-    const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    return meaning == XK_Return || meaning == XK_KP_Enter || (meaning == XK_space && !(held & ~ShiftMask));
-}
-
-// What stands at the end of a text that nobody knows: a word and its mark.
-constexpr const char* kLikely = "aaaaaaaa.";
-
-// What the user types isn't kept.
-char kind_of(char32_t character) {
-    if (base::is_white_space(character)) return ' ';
-    if (base::is_alphabetic(character) || base::is_numeric(character)) return 'a';
-    return base::ends_word(character) ? '.' : '(';
-}
-
 // A character, or with Ctrl a word or the marks behind it.
-void take_back(Cursor& cursor, bool word) {
-    std::string& kinds = cursor.kinds;
-    while (word && kinds.size() > 1 && kinds.back() == ' ') kinds.pop_back();
-    const char kind = kinds.back();
-    do kinds.pop_back();
-    while (word && kinds.ends_with(kind));
-    cursor.texts = {.count = kinds.ends_with('a') || kinds.ends_with('.'), .is_apart = kinds.ends_with(' ')};
+void take_back(std::string& characters, bool word) {
+    while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
+    const bool is_letter = characters.back() == 'a';
+    do characters.pop_back();
+    while (word && !characters.empty() && characters.back() != ' ' &&
+           (characters.back() == 'a') == is_letter);
 }
 
 void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
+    constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    if (meaning == XK_BackSpace && !cursor.kinds.empty() && !cursor.in_terminal)
-        return take_back(cursor, held & ControlMask);
-    cursor.texts = {.count = texts_after(display, key, held, cursor),
-                    .is_apart = sets_apart(display, key, held)};
-    const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
-    if (cursor.texts.is_apart || typed > U' ')
-        cursor.kinds += cursor.texts.is_apart ? ' ' : kind_of(typed);
+    auto is_command = [&](KeySym letter, size_t place) {
+        return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
+    };
+    const bool begins_line = meaning == XK_Return || meaning == XK_KP_Enter;
+    const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    Known& before = cursor.before;
+    if (begins_line || (cursor.in_terminal && typed == U' '))
+        before.characters += '\n';
+    else if (cursor.in_terminal)  // letters may be commands
+        before = {};
+    else if (meaning == XK_BackSpace && !before.characters.empty())
+        take_back(before.characters, held & ControlMask);
+    else if (is_command(XK_z, kZ))
+        before.undo();
+    else if (is_command(XK_v, kV))
+        before.add(kLikely);
+    else if (typed >= U' ' && meaning != XK_Delete)
+        before.characters += kind_of(typed);
     else
-        cursor.kinds = cursor.texts.count > 0 ? kLikely : "";
+        before = {};
+    if (meaning == XK_End && !cursor.in_terminal) before.add(kLikely);  // of the line or, with Ctrl, of all
 }
 
 }  // namespace
@@ -142,13 +158,15 @@ void native::follow_click(size_t button, Time time) {
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
     std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
     for (auto& [window, cursor] : cursors) {
-        const bool only_selects = cursor.in_terminal && button == 1;
-        if (!pointer || pointer->child != server.top_of(window))
+        if (!pointer || pointer->child != server.top_of(window)) {
             cursor.is_left = true;
-        else if (std::exchange(cursor.is_left, false))
-            cursor.texts.is_guess = !only_selects;
-        else if (!only_selects)
-            cursor = {.in_terminal = cursor.in_terminal};
+            continue;
+        }
+        const bool comes_back = std::exchange(cursor.is_left, false);
+        if (cursor.in_terminal && button == 1) continue;
+        const Known before = std::exchange(cursor.before, {});
+        if (comes_back && !before.characters.empty())
+            cursor.before.add(std::string_view(" \n").contains(before.characters.back()) ? U"\n" : kLikely);
     }
 }
 
@@ -156,26 +174,28 @@ Time native::last_move() {
     return moved;
 }
 
-void watch_cursor(uint64_t window, int texts, std::string_view last, bool is_terminal) {
-    std::string kinds;
-    for (char32_t character : base::to_utf32(last)) kinds += kind_of(character);
-    run_on_main_sync([=, end = last.back()] {
-        if (!native::catch_up_with_keys()) return;
+std::string text_before_cursor(uint64_t window, int pid) {
+    auto known = std::make_shared<std::promise<std::string>>();
+    auto answer = known->get_future();
+    const bool asked = run_on_main_sync([=] {
+        const bool works = native::catch_up_with_keys();
         Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
-        cursor = {{.count = texts, .end = end}, is_terminal, cursor.earlier + kinds};
+        if (!works || cursor.pid != pid) cursor = {.pid = pid};
+        cursor.earlier = cursor.before;
+        known->set_value(cursor.before.characters);
     });
+    return asked ? answer.get() : "";
 }
 
-TextsBefore texts_before_cursor(uint64_t window) {
-    auto texts = std::make_shared<std::atomic<TextsBefore>>();
-    run_on_main_sync([texts, window] {
+void watch_cursor(uint64_t window, std::string_view text, bool is_terminal) {
+    run_on_main_sync([=, text = base::to_utf32(text)] {
         if (!native::catch_up_with_keys()) return;
-        auto cursor = cursors.find(static_cast<xcb_window_t>(window));
-        if (cursor == cursors.end()) return;
-        *texts = cursor->second.texts;
-        cursor->second.earlier = cursor->second.kinds;
+        Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
+        cursor.in_terminal = is_terminal;
+        cursor.before = cursor.earlier;
+        cursor.before.add(text);
+        cursor.is_left = false;
     });
-    return *texts;
 }
 
 }  // namespace platform
