@@ -86,6 +86,10 @@ test('at 200 % a click reaches the sections in the title bar, and what has the f
   for (let i = 0; i < 2; i += 1) await page.keyboard.press('Shift+Tab');  // round a dialog that is longer than the window
   assert.ok(await page.getByRole('button', { name: 'Отправить' }).evaluate((button) => button === document.activeElement
     && button.getBoundingClientRect().bottom < innerHeight));
+  await page.keyboard.press('Escape');
+  await resize(page, 340, 350);  // the smallest window
+  await page.getByRole('button', { name: 'Главная' }).click({ timeout: 30_000 });
+  assert.ok(await page.locator('.home .seg').first().evaluate((row) => row.scrollWidth <= row.clientWidth), 'a name lies over the next button');
 });
 
 test('a theme of high contrast makes quiet texts louder, in the small windows too', async (t) => {

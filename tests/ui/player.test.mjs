@@ -61,7 +61,7 @@ test('the player', async (t) => {
   await t.test('falls silent with its last control', async () => {
     await page.evaluate(() => app.player.update({ floating: true }));
     await press('Главная');
-    assert.equal(await page.locator('.miniplayer video').count(), 1);
+    assert.equal(await page.locator('.miniplayer video[aria-label]').count(), 1);
     assert.equal(await paused(), false);
     await page.locator('.miniplayer').getByRole('button', { name: 'Закрыть' }).click();
     assert.equal(await paused(), true);

@@ -69,7 +69,7 @@ export class Player {
   constructor(app) {
     this.#app = app;
     this.converted = new Converted(this, app);
-    this.element = Object.assign(document.createElement('video'), { playsInline: true });
+    this.element = Object.assign(document.createElement('video'), { playsInline: true, ariaLabel: 'Видео' });
     const handlers = {
       loadedmetadata: () => this.#onMetadata(),
       durationchange: () => this.#reportDuration(),
