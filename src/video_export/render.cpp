@@ -232,15 +232,15 @@ private:
     }
 
     // The encoder for whole animations leaves out whatever differs little from the frame before, so slow
-    // changes leave traces that stay. This one leaves out only what is equal; it takes no colours but those
-    // coded in the old way.
+    // changes leave traces that stay. This one leaves out only squares that are equal; their edges may show
+    // as faint lines, hence large ones. It takes no colours but those coded in the old way.
     Result<> make_webp(const Report& report) const {
-        return join(
-            joined_pieces(), {},
-            {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf",
-             "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p", "-c:v", "libwebp", "-cr_threshold",
-             "1", "-compression_level", "2", "-quality", "70", "-loop", "0", "-f", "webp"},
-            result_, report);
+        Arguments output = {"-map", "0:v:0",
+                            "-r",   std::to_string(job_.fps),
+                            "-vf",  "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p"};
+        ffmpeg::append(output, {"-c:v", "libwebp", "-cr_threshold", "1", "-cr_size", "128"});
+        ffmpeg::append(output, {"-compression_level", "2", "-quality", "70", "-loop", "0", "-f", "webp"});
+        return join(joined_pieces(), {}, output, result_, report);
     }
 
     Result<> make_mp4(const Report& report) const {
