@@ -235,12 +235,11 @@ private:
     // changes leave traces that stay. This one leaves out only what is equal; it takes no colours but those
     // coded in the old way.
     Result<> make_webp(const Report& report) const {
-        return join(
-            joined_pieces(), {},
-            {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf",
-             "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p", "-c:v", "libwebp", "-cr_threshold",
-             "1", "-compression_level", "2", "-quality", "70", "-loop", "0", "-f", "webp"},
-            result_, report);
+        return join(joined_pieces(), {},
+                    {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf", "scale=out_color_matrix=bt601",
+                     "-c:v", "libwebp", "-cr_threshold", "1", "-compression_level", "2", "-quality", "70",
+                     "-loop", "0", "-f", "webp"},
+                    result_, report);
     }
 
     Result<> make_mp4(const Report& report) const {
