@@ -91,8 +91,7 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     add(one_line(line.text), false);
     const std::span spoken = std::span(words).subspan(names);
     take_times(spoken, heard, line.start, line.end);
-    for (Word& word : spoken)  // the user may have cut the line within one
-        for (float* moment : {&word.start, &word.end}) *moment = std::min(*moment, line.end);
+    for (Word& word : spoken) word.end = std::min(word.end, line.end);  // it may have been cut within one
     for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1]);
     return words;
 }

@@ -235,11 +235,10 @@ private:
     // changes leave traces that stay. This one leaves out only squares that are equal; their edges may show
     // as faint lines, hence large ones. It takes no colours but those coded in the old way.
     Result<> make_webp(const Report& report) const {
-        Arguments output = {"-map", "0:v:0",
-                            "-r",   std::to_string(job_.fps),
-                            "-vf",  "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p"};
-        ffmpeg::append(output, {"-c:v", "libwebp", "-cr_threshold", "1", "-cr_size", "128"});
-        ffmpeg::append(output, {"-compression_level", "2", "-quality", "70", "-loop", "0", "-f", "webp"});
+        Arguments output = {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf"};
+        ffmpeg::append(output, {"scale=out_color_matrix=bt601", "-c:v", "libwebp", "-cr_threshold", "1"});
+        ffmpeg::append(output, {"-cr_size", "128", "-compression_level", "2", "-quality", "70"});
+        ffmpeg::append(output, {"-loop", "0", "-f", "webp"});
         return join(joined_pieces(), {}, output, result_, report);
     }
 

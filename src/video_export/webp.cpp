@@ -34,7 +34,6 @@ std::optional<uint64_t> count_webp_frames(const std::filesystem::path& path) {
     uint64_t moving = 0, offset = 12;
     for (; file && offset < size; offset += 8 + (number_at(file, offset + 4) + 1) / 2 * 2)
         moving += bytes_at(file, offset, 4) == "ANMF";
-    if (!file || offset != size) return std::nullopt;
     return std::max<uint64_t>(moving, 1);  // a still picture has none
 }
 

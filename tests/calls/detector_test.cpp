@@ -249,7 +249,7 @@ const Story kStories[] = {
      {{kZoom, 0, 70, 0, 0, false, 20}},
      {},
      {"us.zoom.xos 0-20"}},
-    {"AChangedDeviceIsNoEnd", {{kZoom, 0, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 0-40"}},
+    {"AChangedDeviceIsNoEnd", {{kZoom, 0, 2}, {kZoom, 3, 20}, {kZoom, 21, 40}}, {}, {"us.zoom.xos 0-40"}},
     {"NothingIsHeardFromBeforeItsFirstWord", {{kTelegram, 0, 4}, {kZoom, 3, 30}}, {}, {"us.zoom.xos 3-30"}},
     {"ACallProgramComesBeforeTheBrowser",
      {{kTelegram, 0, 20}, {kBrowser, 5, 60}, {kZoom, 5, 60}},
@@ -268,6 +268,10 @@ const Story kStories[] = {
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 15, 25, 0, 0, false, 15}, {kTelegram, 28, 50}},
      {},
      {"ru.keepcoder.telegram 28-50"}},
+    {"NorIsAMessageAfterACallThatNobodyTook",
+     {{kTelegram, 0, 4}, {kTelegram, 12, 30, 0, 0, false, 12}},
+     {},
+     {}},
     // Its sound closes ten seconds after that.
     {"NorIsASignalDuringOneInABrowser", {{kBrowser, 0, 40, 0, 0, false, 10}}, {}, {}},
     {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
@@ -380,13 +384,15 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
 TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
     auto go_on = [&](double seconds, float theirs) {
         for (double time = 0; time < seconds; time += 0.25) {
-            hear(0.25, 0.2f, theirs);
+            hear(0.25, 0.2f, std::max(theirs, 0.0005f));  // some computers hum
             detector.check();
         }
     };
-    rule(kBrowser, "audio");
     for (double silence : {30, 50}) {
+        rule(kBrowser, "ask");
         hold(kBrowser);
+        go_on(0.25, 0);
+        rule(kBrowser, "audio");  // it is listened to from now on
         go_on(silence, 0);
         EXPECT_EQ(recorded(), "nothing");
         EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
@@ -398,6 +404,17 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
         go_on(30, 0);
         EXPECT_EQ(recorded(), "nothing");
     }
+    // In other programs nobody may have come yet. What was heard there is no answer to a later message.
+    rule(kZoom, "audio");
+    hold(kZoom);
+    go_on(8, 0);
+    EXPECT_EQ(recorded(), kZoom);
+    go_on(1, 0.1f);
+    hold(kBrowser);
+    go_on(14, 0);
+    use.programs.erase(kZoom);
+    go_on(4, 0);
+    EXPECT_NE(recorded(), kBrowser);
 }
 
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {

@@ -152,6 +152,10 @@ TEST(Clustering, AVoiceIsKnownByWhatIsSaidAtLengthOrOften) {
     std::vector<DiarPhrase> terse{phrase(unlike, 0, 1.1f), phrase(c, 2, 5)};
     for (int i = 0; i < 12; ++i) terse.push_back(phrase(a, 10.0f + static_cast<float>(i), 0.8f));
     EXPECT_GT(diar::diarize_phrases(terse, std::nullopt, 0.3f).centroids[0][0], 0.98);
+
+    const std::vector lengthy{phrase({0.8f, 0.6f, 0}, 0, 30), phrase(a, 30, 5), phrase(a, 35, 5),
+                              phrase(a, 40, 5)};
+    EXPECT_GT(diar::diarize_phrases(lengthy, std::nullopt, 0.3f).centroids[0][0], 0.98);
 }
 
 TEST(Clustering, TakesWhatHasNoVoice) {

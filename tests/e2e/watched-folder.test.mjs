@@ -70,23 +70,26 @@ test('the watched folder brings nothing back that the user has deleted or called
   await app.call('delete_history', { key: deleted, createdAt: null, withVideo: false });
   renameSync(deleted, join(folder, 'renamed.wav'));
 
-  const late = join(folder, 'late.wav');
+  const paths = ['late.wav', 'next in line.wav'].map((name) => join(folder, name));
+  const [late] = paths;
   const callOff = async (text = '') => {
-    const writing = await open(late, 'a');  // the job waits for the rest
-    await writing.write(text);
-    await app.call('enqueue_paths', { paths: [late] });
-    await app.call('cancel_job', { file: late });
-    await writing.close();
+    const writing = await Promise.all(paths.map((file) => open(file, 'a')));  // the first job waits for the rest
+    for (const file of writing) await file.write(text);
+    await app.call('enqueue_paths', { paths });
+    for (const file of paths.toReversed()) await app.call('cancel_job', { file });
+    for (const file of writing) await file.close();
   };
   await callOff(readFileSync(join(sounds, 'B.wav')));
-  for (const name of ['renamed.wav', 'late.wav']) await settled(name);
+  for (const name of ['renamed.wav', 'late.wav', 'next in line.wav']) await settled(name);
   assert.deepEqual(app.events.filter(({ event, payload }) => event === 'job:queued' && payload.source === 'watch')
     .map(({ payload }) => payload.name), ['deleted.wav']);
 
-  // Another recording with the name is a new one.
+  // Another recording with the name is a new one, and so is a copy, whatever else goes meanwhile.
   await callOff();
-  app.media('next.wav', 'B.wav');
-  await settled('next.wav');
+  const copy = join(folder, 'copy.wav');
+  rmSync(paths[1]);
+  execFileSync('cp', ['-p', join(folder, 'renamed.wav'), copy]);
+  await app.event('job:done', ({ key }) => key === copy);
   cpSync(join(sounds, 'A.wav'), late);
   await app.event('job:done', ({ key }) => key === late);
 });

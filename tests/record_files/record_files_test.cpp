@@ -366,6 +366,8 @@ TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
     const std::string file = home / "anna/a.wav";
     write(file, "RIFF");
     write(data / "Расшифровки/a.md", "текст");
+    for (const char* other : {"/home/ivan/Korvel/a.md", "/home/ivan/Korvel/Расшифровки/b.md"})
+        upsert({{"key", other}, {"created_at", 4'000'000'000}, {"app_md", other}});  // looked at first
     // The second one is that of a program without a home folder. Earlier versions didn't write it down.
     const fs::path hers = home / "anna/Library/Application Support/Korvel", none = "./Korvel";
     for (const auto& [place, known] : {std::pair{hers, hers}, {none, none}, {hers, fs::path()}}) {

@@ -252,7 +252,12 @@ test('an edit by the model waits for the user and never overwrites newer text', 
   assert.deepEqual(await texts(), ['раз', 'два']);
   await page.evaluate(() => app.applyAiEdit());
   assert.deepEqual(await texts(), ['раз.', 'два.']);
-  await page.keyboard.press('Control+z');
+  // What the user has corrected since then is taken back first.
+  await page.evaluate(() => app.updateLineText(app.activeJob().id, 0, 'раз!', 0, { from: 4, to: 4 }));
+  for (const [key, first] of [['z', 'раз.'], ['y', 'раз!'], ['z', 'раз.'], ['z', 'раз']]) {
+    await page.keyboard.press(`Control+${key}`);
+    assert.equal((await texts())[0], first);
+  }
   assert.deepEqual(await texts(), ['раз', 'два']);
 
   await ask();

@@ -236,6 +236,9 @@ test('a search ends at the found line, which is read out as questions and news a
   await press('История');
   await page.getByRole('textbox', { name: 'Поиск по истории' }).fill('отпуск');
   await said('0 записей');
+  await press('Очистить');
+  await focused('Поиск по истории');
+  await page.keyboard.type('отпуск');
   await page.keyboard.press('Escape');
   await press('Планёрка');
   await page.keyboard.press('Control+f');
@@ -268,8 +271,9 @@ test('a search ends at the found line, which is read out as questions and news a
   await page.keyboard.press('Escape');
   await focused('Панель записи');
   await press('Панель записи');
+  await press('Действия');
   await page.keyboard.press('Control+f');
-  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Найти в тексте' && !document.querySelector('.job.drawer'));
+  await page.waitForFunction(() => document.activeElement.ariaLabel === 'Найти в тексте' && !document.querySelector('.job.drawer, .pop'));
   // The tray leads elsewhere while the list of settings is open; hidden, it would take all keys.
   await page.evaluate(() => { app.goSettings(); return app.stateApplied(); });
   await page.getByRole('button', { name: /^Раздел настроек/ }).press('Enter');

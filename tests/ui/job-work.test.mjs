@@ -488,17 +488,24 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.locator('.who', { hasText: 'Спикер 5' }).click();
   await page.keyboard.type('Спикер 4');
   await page.keyboard.press('Enter');
+  await page.getByText(/второй будет называться .Спикер 5/).waitFor();
   await page.getByRole('button', { name: 'Один человек' }).click();
   await page.waitForFunction(() => app.activeJob().speakers.length === 3);
+  assert.ok(await page.evaluate(() => {
+    for (let i = 0; i < 16; i += 1) app.createSpeakerForLine(app.state.activeJobId, 0);
+    return app.stateApplied().then(() => app.activeJob().speakers.every(({ color }) => color));
+  }), 'there are fewer colours');
 }));
 
 test('the first line of nobody is found and its list opened', () => withRecord({
   utterances: utterances(80).map((line, i) => (i === 70 ? { ...line, speaker: null } : line)),
 }, async (page) => {
+  await page.getByRole('button', { name: 'Сплошной' }).click();
   await page.getByRole('button', { name: 'Без спикера 1 реплика' }).click();
   await page.getByText('Эту реплику говорит').waitFor();
   await page.locator('.pop').getByRole('button', { name: NAMES[0] }).click();
   assert.equal(await page.evaluate(() => app.activeJob().transcript[70].speakerIdx), 0);
+  assert.equal(await page.evaluate(() => app.activeJob().viewMode), 'solid');
 }));
 
 test('in a record whose speakers nobody has told apart the list opens line by line, where the names stand', () => withRecord({

@@ -210,8 +210,13 @@ TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
     sent["segments"] = {{0, 60}};  // one frame is a still picture
     EXPECT_THAT(Frames(exported(sent)).at(0, 40, 60), Shows(kRed));
 
+    // What doesn't change takes no room.
+    make_numbered(video, 4, {"-vf", "noise=alls=90,trim=end_frame=1,tpad=stop_mode=clone:stop_duration=4"});
+    const uint64_t size = fs::file_size(exported(sent));
+    sent["segments"] = {{0, 4000}};
+    EXPECT_LT(fs::file_size(exported(sent)), 10 * size);
+
     // What changes little from frame to frame has changed much in the end.
     make_numbered(video, 4, {"-vf", "fade=out:d=4"});
-    sent["segments"] = {{0, 4000}};
     EXPECT_THAT(Frames(exported(sent)).at(59, 40, 60), Shows(Colour{3, 1, 1}));
 }

@@ -137,6 +137,8 @@ TEST_F(PlaybackTest, CopyOfADeletedRecordIsNotFinished) {
     const fs::path file = make_awkward();
     const base::BackgroundPause recording;
     ASSERT_TRUE(playback.make_preview(file));
+    playback.remove_copies(home / "another.avi");
+    EXPECT_THAT(playback.in_use(), testing::SizeIs(1));
     fs::remove(file);
     playback.remove_copies(file);
     EXPECT_THAT(playback.in_use(), testing::IsEmpty());

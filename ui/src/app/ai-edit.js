@@ -65,8 +65,7 @@ export const aiEdit = {
 
   /** The text is still what the model's edit has made of it. */
   isAsAiLeftIt() {
-    const row = this.activeJob();
-    return !!row && this._editUndo?.id === row.id && JSON.stringify(row.transcript) === this._editUndo.applied;
+    return !!this._editUndo && JSON.stringify(this.activeJob()?.transcript) === this._editUndo.applied;
   },
 
   undoAiEdit() {
