@@ -236,7 +236,8 @@ private:
     // as faint lines, hence large ones. It takes no colours but those coded in the old way.
     Result<> make_webp(const Report& report) const {
         Arguments output = {"-map", "0:v:0", "-r", std::to_string(job_.fps), "-vf"};
-        ffmpeg::append(output, {"scale=out_color_matrix=bt601", "-c:v", "libwebp", "-cr_threshold", "1"});
+        ffmpeg::append(output, {"scale=out_color_matrix=bt601:flags=accurate_rnd", "-c:v", "libwebp",
+                                "-cr_threshold", "1"});
         ffmpeg::append(output, {"-cr_size", "128", "-compression_level", "2", "-quality", "70"});
         ffmpeg::append(output, {"-loop", "0", "-f", "webp"});
         return join(joined_pieces(), {}, output, result_, report);

@@ -204,6 +204,7 @@ TEST_F(PictureTest, AnimationsKeepTheirFramesAndColours) {
     const Frames webp(file);
     EXPECT_EQ(webp.numbers(), shown_in_editor(sent, 119));
     EXPECT_THAT(webp.at(3, 40, 60), Shows(kRed));
+    EXPECT_TRUE(webp.at(3, 32, 8).is_near({255, 255, 255}, 1)) << webp.at(3, 32, 8);
     fs::resize_file(file, fs::file_size(file) - 2);
     EXPECT_FALSE(video_export::count_webp_frames(file));
 
