@@ -58,6 +58,17 @@ test('the player', async (t) => {
     assert.ok(await page.evaluate(() => app.player.element.currentTime) >= place - 0.001);
   });
 
+  await t.test('floats, and has the focus again when it has filled the screen', async () => {
+    await page.evaluate(() => app.player.update({ floating: true }));
+    const close = page.locator('.miniplayer').getByRole('button', { name: 'Закрыть' });
+    await close.focus();
+    await page.evaluate(() => app.player.element.requestFullscreen());
+    await page.waitForFunction(() => document.activeElement === document.body);
+    await page.evaluate(() => document.exitFullscreen());
+    await page.waitForFunction(() => document.activeElement.closest('.miniplayer'));
+    await close.click();
+  });
+
   await t.test('falls silent with its last control', async () => {
     await page.evaluate(() => app.player.update({ floating: true }));
     await press('Главная');

@@ -236,6 +236,8 @@ test('the menu opens over a narrow page with the search in it', async () => {
   // The only page that was found opens at once, of several none.
   await tools.show('advanced');
   await page.click('.pickbtn');
+  await page.keyboard.type('а');  // in place of the last search
+  assert.equal(await page.locator('[aria-label="Поиск по настройкам"]').inputValue(), 'а');
   for (const [query, opened] of [['запис', 'advanced'], ['ключ', 'cloud']]) {
     await page.fill('[aria-label="Поиск по настройкам"]', query);
     await page.press('[aria-label="Поиск по настройкам"]', 'Enter');

@@ -114,6 +114,7 @@ test('a known voice gets a new name; two people become one only when the user sa
     await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
     // A voice knows of more and later records than the list holds, and leads to them.
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
+    await page.getByRole('button', { name: 'Анна', exact: true, expanded: true }).waitFor();  // opens them, too, and tells so
     assert.equal(await page.getByRole('button', { name: 'Записи: Спикер 2' }).count(), 0);  // another person in each
     assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();

@@ -101,7 +101,9 @@ export class List extends Component {
     const chosen = list.querySelector(CHOSEN);
     // Screen readers pass over a list without a role.
     this.byKeys ??= !this.props.role && activeElement.matches(':focus-visible');
-    focusQuietly(list.querySelector(TEXT_FIELD) || chosen || ((this.props.bare || this.byKeys) && reachableIn(list)[0]) || list);
+    const field = list.querySelector(TEXT_FIELD);
+    focusQuietly(field || chosen || ((this.props.bare || this.byKeys) && reachableIn(list)[0]) || list);
+    field?.select();  // a new word takes the place of the last search
     chosen?.scrollIntoView({ block: 'nearest' });
   }
 

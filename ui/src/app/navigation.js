@@ -63,12 +63,14 @@ export const navigation = {
     const tool = document.querySelector('.ve-tools button:not(:disabled)');  // the editor's panel rests while one crops
     // A screen reader would read an old name of what stays, so each screen has a start of its own.
     const start = this.screenRef.current.firstChild;
-    focusQuietly(document.querySelector('.wiz') || [...inRow, panel, tool].find((place) => place && isReachable(place)) || start);
+    const inFilm = this._film && reachableIn(this._film)[0];  // it has filled the screen
+    focusQuietly(document.querySelector('.wiz') || [inFilm, ...inRow, panel, tool].find((place) => place && isReachable(place)) || start);
   },
 
   /** A dialog leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
+    this._film = target.closest('.miniplayer');
     if (target.closest('.titlebar, .rail')) Object.assign(this, NOWHERE);
     if (!this.screenRef.current?.contains(target)) return;
     // The panel lists the blocks of the editor's lanes, too.

@@ -20,7 +20,7 @@ const actions = (row) => (row.editing ? iconButton('Сохранить', 'i-chec
 
 function person(row) {
   const name = row.hasRecords
-    ? html`<button type="button" class="nm cut" title=${row.name} onClick=${row.onToggle}>${row.name}</button>`
+    ? html`<button type="button" class="nm cut" title=${row.name} aria-expanded=${row.open} onClick=${row.onToggle}>${row.name}</button>`
     : html`<span class="nm cut" title=${row.name}>${row.name}</span>`;
   return html`<div class="person" key=${row.name}><div class=${`prow ${row.open || row.editing ? 'hov' : ''}`}>
     <span class="ava" aria-hidden="true">${row.initials}</span>${row.editing ? nameField(row) : name}
