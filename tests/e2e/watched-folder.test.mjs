@@ -146,6 +146,8 @@ test('the watched folder replaces no corrections unasked, and another folder und
   grow(file);
   assert.equal((await app.event('job:held')).payload.key, file);
   assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
+  await app.call('cancel_job', { file });
+  await until(() => app.read('watched.json').includes(`${statSync(file).size}:`), 'the answer to be noted');
 
   app.events.length = 0;
   renameSync(folder, join(app.home, 'moved'));

@@ -302,7 +302,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
-    click(terminal);
+    click(terminal, " 8 8 click 1");  // selects the word, which stays
     terminal.dictate("Два.");
     Desktop::act("key 1");  // a command of its program, maybe
     terminal.dictate("Три.");
@@ -352,13 +352,17 @@ TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
     page.dictate("Раз два.");
     Desktop::act("key Left key ctrl+shift+Left");
     page.dictate("Три.");
+    Desktop::act("key shift+Left key shift+Left key shift+Left key shift+Left");
+    page.dictate("Два!");
+    Desktop::act("key Home key shift+Right key shift+Right key shift+Right key shift+Right");
+    page.dictate("Ноль.");
     Desktop::act("key End key ctrl+shift+Left key ctrl+c");  // the mark
     page.dictate("Четыре.");
     Desktop::act("key ctrl+Home key ctrl+End");
     page.dictate("Пять.");
     Desktop::act("key ctrl+End key BackSpace");
     page.dictate("Шесть.");
-    page.expect("Раз три Четыре. Пять Шесть.");
+    page.expect("Ноль два Четыре. Пять Шесть.");
 }
 
 TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
@@ -472,7 +476,13 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
     Desktop::act("key space");
     page.dictate(" Девять.");  // live text
-    page.expect(" Пять (5) Шесть 6 Семь Девять.");
+    page.dictate(", десять.");
+    Desktop::act("key ctrl+z");  // without the mark whose place it took
+    page.dictate("!");
+    page.dictate(", десять");
+    Desktop::act("key ctrl+BackSpace key BackSpace key BackSpace");
+    page.dictate("?");
+    page.expect(" Пять (5) Шесть 6 Семь Девять?");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -154,6 +154,40 @@ TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
     }));
 }
 
+TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
+    Target entry("entry");
+    const uint64_t window = front_window().value().id;
+    const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window);
+    const std::string elsewhere = "mousemove 1500 900 click 1";
+    struct Case {
+        bool is_terminal;
+        std::vector<std::string> texts, then;
+        std::string before;
+    };
+    int pid = 0;  // another program each time
+    for (const Case& one : {
+             Case{false, {"Раз.", "\b, два"}, {}, "aaa, aaa"},
+             Case{false, {"Раз.", "Два."}, {"key ctrl+z"}, "aaa)"},
+             Case{false, {"Раз.", "Два."}, {"key ctrl+z key ctrl+z"}, ""},
+             Case{false, {"Раз два "}, {"key ctrl+BackSpace"}, "aaa "},
+             Case{false, {"Раз."}, {"key Delete"}, ""},
+             Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
+             Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
+             Case{true, {"Раз."}, {"key space"}, "aaa.\n"},
+         }) {
+        SCOPED_TRACE(one.texts.back() + (one.then.empty() ? "" : ", " + one.then.back()));
+        ++pid;
+        auto before = [&] { return off_main([&] { return text_before_cursor(window, pid); }); };
+        for (const std::string& text : one.texts) {
+            before();
+            type(text);
+            watch_cursor(window, text, one.is_terminal);
+        }
+        for (const std::string& actions : one.then) DesktopSession::act(actions);
+        EXPECT_EQ(before(), one.before);
+    }
+}
+
 // As word processors show their paragraphs. The cells of a table would be too many to be asked.
 TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
     Target list("list");

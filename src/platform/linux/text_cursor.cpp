@@ -47,6 +47,10 @@ struct Known {
         const size_t start = texts.empty() ? 0 : texts.back();
         characters.resize(std::min(start, characters.size()));
         if (!texts.empty()) texts.pop_back();
+        // Where a mark seems to be the end now, a program that undoes in other steps may have a letter, which
+        // must not be taken back in its place.
+        if (!characters.empty() && std::string_view(".,:;!?").contains(characters.back()))
+            characters.back() = ')';
     }
 };
 
