@@ -46,7 +46,7 @@ size_t count_lines(std::string_view text) {
 
 // The lines of an answer that came whole before its limit cut it.
 std::vector<std::string> finished_lines(std::string_view reply, size_t most) {
-    reply = reply.substr(0, reply.rfind('\n'));
+    reply = reply.substr(0, reply.rfind('\n') + 1);
     for (size_t count = std::min(most, count_lines(reply)); count > 0; --count)
         if (auto texts = read_numbered(reply, count)) return std::move(*texts);
     return {};

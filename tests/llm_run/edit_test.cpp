@@ -71,6 +71,17 @@ TEST_F(Assistant, EditsOnInLargePartsAfterAModelLostItself) {
     EXPECT_LE(chat_bodies().size(), 6);
 }
 
+TEST_F(Assistant, AnEditThatIsCutWithinItsFirstLineLeavesThatWhole) {
+    server.otherwise([](const std::string&) {
+        return FileServer::answer(
+            200, R"({"choices":[{"message":{"content":"1. Раз, дв"},"finish_reason":"length"}]})");
+    });
+    save_record({{"utterances", {line(0, "раз два три")}}});
+    const Json end = edit();
+    EXPECT_EQ(end["skipped"], 1);
+    EXPECT_EQ(end["utterances"][0]["text"], "раз два три");
+}
+
 TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {
     using llm_run::read_numbered;
     EXPECT_THAT(read_numbered("+1. a. b\r\n-5. x\n2 ) c", 2), testing::Optional(ElementsAre("a. b", "c")));
