@@ -20,13 +20,7 @@ bool PendingUpdate::is_downloaded() const {
     return downloaded_ != nullptr;
 }
 
-void PendingUpdate::set_status(UpdateStatus status) {
-    std::lock_guard lock(mutex_);
-    status_ = std::move(status);
-}
-
 void PendingUpdate::restore_status() {
-    std::lock_guard lock(mutex_);
     status_ = downloaded_ ? UpdateStatus{"ready", downloaded_->version, downloaded_->notes} : UpdateStatus{};
 }
 
@@ -44,58 +38,61 @@ std::shared_ptr<const Update> PendingUpdate::take() {
 }
 
 void PendingUpdate::put_back(std::shared_ptr<const Update> update) {
-    {
-        std::lock_guard lock(mutex_);
-        if (!downloaded_ || is_newer(update->version, downloaded_->version)) downloaded_ = std::move(update);
-    }
+    std::lock_guard lock(mutex_);
+    if (!downloaded_ || is_newer(update->version, downloaded_->version)) downloaded_ = std::move(update);
     if (!check_running_) restore_status();  // one that runs does so at its end
 }
 
-// True when a newer version is here now.
-base::Result<bool> PendingUpdate::fetch_newer(bool announce) {
+// False while another one runs, whose outcome is then told.
+bool PendingUpdate::begin_check(bool announce) {
+    std::lock_guard lock(mutex_);
+    if (announce && status_.stage != "downloading") status_ = {"checking"};
+    asked_ |= announce;
+    return !std::exchange(check_running_, true);
+}
+
+// Whether somebody has asked meanwhile.
+bool PendingUpdate::end_check() {
+    std::lock_guard lock(mutex_);
+    restore_status();
+    check_running_ = false;
+    return std::exchange(asked_, false);
+}
+
+// True when a newer version is here now. is_news: of an error that is told also when nobody has asked.
+base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     auto release = latest_release();
+    std::unique_lock lock(mutex_);
     if (!release) {
         base::log_error("updater check: {}", release.error().text);
-        if (announce) return base::pass(release);
-        return false;
+        return base::pass(release);
     }
     if (!is_newer(release->version, platform::kVersion)) {
-        if (announce || !latest_logged_.exchange(true))
+        if (asked_ || !std::exchange(latest_logged_, true))
             base::log_info("updater: установлена последняя версия");
         return false;
     }
 
-    std::unique_lock lock(mutex_);
     if (downloaded_ && downloaded_->version == release->version) return true;
-    if (refused_ == release->signature && !announce) return false;  // told already
+    is_news = failed_ != release->signature;
+    if (!is_news && !asked_ && !failure_.no_answer())
+        return std::unexpected(failure_);  // it would fail again
     base::log_info("updater: найдена версия {}", release->version);
-    status_ = {"downloading", release->version, release->notes};
+    const bool shows = is_news || asked_;
+    if (shows) status_ = {"downloading", release->version, release->notes};
     lock.unlock();
-    announce_status();
+    if (shows) announce_status();
     auto package = download(*release);
+    lock.lock();
     if (!package) {
         base::log_error("updater download: {}", package.error().text);
-        lock.lock();
-        if (!package.error().no_answer()) refused_ = release->signature;
+        failed_ = release->signature;
+        failure_ = package.error();
         return base::pass(package);
     }
     base::log_info("updater: версия {} скачана", release->version);
-    lock.lock();
     downloaded_ = std::make_shared<Update>(Update{release->version, release->notes, std::move(*package)});
     return true;
-}
-
-base::Result<bool> PendingUpdate::run_check(bool announce) {
-    base::ScopeGuard end([&] {
-        restore_status();
-        check_running_ = false;
-    });
-    set_status({"checking"});
-    if (announce) {
-        base::log_info("updater: проверка обновлений");
-        announce_status();
-    }
-    return fetch_newer(announce);
 }
 
 void PendingUpdate::check(bool announce) {
@@ -103,18 +100,23 @@ void PendingUpdate::check(bool announce) {
         if (announce) emit_("update:error", {{"message", "в этой сборке не указано, откуда их брать"}});
         return;
     }
-    if (check_running_.exchange(true)) {
-        if (announce) announce_status();
-        return;
-    }
+    const bool begun = begin_check(announce);
+    if (announce) announce_status();
+    if (!begun) return;
+    if (announce) base::log_info("updater: проверка обновлений");
+    bool is_news = false, asked = false;
     // The outcome is told when the check has ended: whoever hears it may ask again at once.
-    auto fetched = run_check(announce);
-    if (!fetched)
-        emit_("update:error", {{"message", fetched.error().text}});
-    else if (*fetched)
+    auto fetched = [&] {
+        base::ScopeGuard end([&] { asked = end_check(); });
+        return fetch_newer(is_news);
+    }();
+    if (!fetched) {
+        if (asked || is_news) emit_("update:error", {{"message", fetched.error().text}});
+    } else if (*fetched) {
         announce_status();
-    else if (announce)
+    } else if (asked) {
         emit_("update:none", base::Json::object());
+    }
 }
 
 void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop) {

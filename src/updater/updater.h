@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -34,7 +33,8 @@ class PendingUpdate {
 public:
     explicit PendingUpdate(platform::Emit emit) : emit_(std::move(emit)) {}
 
-    // Blocks, download included; one at a time. announce: the user asked and hears of every outcome.
+    // Blocks, download included; one at a time. announce: the user asked and hears of every outcome. Else
+    // only a newer version shows, and once that it can't be had.
     void check(bool announce);
     UpdateStatus status() const;
     bool is_downloaded() const;
@@ -44,18 +44,19 @@ public:
     void put_back(std::shared_ptr<const Update> update);
 
 private:
-    base::Result<bool> run_check(bool announce);
-    base::Result<bool> fetch_newer(bool announce);
-    void set_status(UpdateStatus status);
-    void restore_status();
+    bool begin_check(bool announce);
+    bool end_check();
+    base::Result<bool> fetch_newer(bool& is_news);
+    void restore_status();  // under the lock
     void announce_status();
 
     platform::Emit emit_;
     mutable std::mutex mutex_;
     std::shared_ptr<const Update> downloaded_;
     UpdateStatus status_;
-    std::string refused_;  // the signature under a package that didn't fit it
-    std::atomic<bool> check_running_ = false, latest_logged_ = false;
+    bool check_running_ = false, asked_ = false, latest_logged_ = false;
+    std::string failed_;   // the signature of the release that couldn't be downloaded
+    base::Error failure_;  // and why not
 };
 
 // Checks every five minutes while the settings want it. A build without an update host returns at once.

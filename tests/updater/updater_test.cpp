@@ -152,6 +152,31 @@ TEST_F(UpdateHost, AWronglySignedPackageIsFetchedAndToldOnce) {
     EXPECT_THAT(errors.back(), testing::HasSubstr("сеть просит войти"));
 }
 
+TEST_F(UpdateHost, AFailedDownloadIsTriedAgainInSilence) {
+    std::vector<std::string> events;
+    updater::PendingUpdate pending(
+        [&](const std::string& event, const base::Json&) { events.push_back(event); });
+    offer("one");
+    for (int i = 0; i < 3; ++i) pending.check(false);
+    EXPECT_EQ(std::ranges::count(host.requests(), "/package"), 3);
+    EXPECT_THAT(events, testing::ElementsAre("update:downloading", "update:error"));
+}
+
+TEST_F(UpdateHost, WhoAsksDuringACheckHearsOfItsOutcome) {
+    std::vector<std::string> events;
+    updater::PendingUpdate pending(
+        [&](const std::string& event, const base::Json&) { events.push_back(event); });
+    host.otherwise([&](const std::string&) {
+        EXPECT_EQ(pending.status().stage, "idle") << "a page would wait for its end, of which nobody tells";
+        pending.check(true);
+        EXPECT_EQ(pending.status().stage, "checking");
+        return FileServer::answer(200, R"({"version":"0.0.1","url":"u","signature":"s"})");
+    });
+    pending.check(false);
+    EXPECT_THAT(events, testing::ElementsAre("update:checking", "update:none"));
+    EXPECT_EQ(pending.status().stage, "idle");
+}
+
 TEST(PendingUpdate, AFailedInstallationDoesNotDropANewerDownload) {
     updater::PendingUpdate pending([](auto&&...) {});
     for (const char* version : {"3.9.0", "3.8.1"})
