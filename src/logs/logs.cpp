@@ -33,9 +33,9 @@ void rotate(const fs::path& file) {
     if (!failure && size > kRotationLimit) fs::rename(file, older_file(file), failure);
 }
 
+// A full disk may have cut a line within a letter.
 std::string text_of(const fs::path& file) {
-    auto text = base::read_file(file);
-    return text && base::is_utf8(*text) ? std::move(*text) : std::string();
+    return base::repair_utf8(base::read_file(file).value_or(""));
 }
 
 void write_line(base::LogLevel level, std::string_view message) {

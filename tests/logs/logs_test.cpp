@@ -84,11 +84,11 @@ TEST_F(Log, TailStartsWithAWholeLineAndTellsNothing) {
     std::string old_text;
     while (old_text.size() < 100'000) old_text += old_line;
     write(older, old_text);
-    write(file, "последняя\n");
+    write(file, "диск полон\xD0\nпоследняя\n");
     std::string tail = logs::read_tail();
     EXPECT_LE(tail.size(), 64'000u);
     EXPECT_THAT(tail, testing::StartsWith("строка token=*** https://a.b/… конец\n"));
-    EXPECT_THAT(tail, testing::EndsWith("конец\nпоследняя\n"));
+    EXPECT_THAT(tail, testing::EndsWith("конец\nдиск полон\uFFFD\nпоследняя\n"));
 }
 
 }  // namespace
