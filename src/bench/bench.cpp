@@ -107,13 +107,23 @@ BenchRow measured_row(const std::string& repo, std::string label, bool accelerat
     return row;
 }
 
-void save(const std::vector<BenchRow>& rows, bool accelerate) {
+void save(const std::vector<BenchRow>& rows, bool accelerate, bool cancelled) {
     base::Json saved = {{"version", kFormat},
                         {"seconds", kClipSeconds},
                         {"device", accelerate ? "видеокарта" : "процессор"},
                         {"hardware", hardware_id()},
                         {"rows", base::Json::array()}};
-    for (const BenchRow& row : rows) saved["rows"].push_back(row.saved());
+    base::Json& kept = saved["rows"];
+    for (const BenchRow& row : rows)
+        if (!cancelled || row.seconds > 0) kept.push_back(row.saved());
+    // What a run that was stopped hasn't come to is still known from the one before.
+    auto is_new = [&](const base::Json& row) {
+        return std::ranges::none_of(kept,
+                                    [&](const base::Json& other) { return other["repo"] == row["repo"]; });
+    };
+    const base::Json before = cancelled ? bench_status()["saved"] : base::Json();
+    for (const base::Json& row : base::json_member(before, "rows"))
+        if (is_new(row)) kept.push_back(row);
     // The results were shown already: a settings file that can't be written now only forgets them.
     (void)config::change([&](base::Json& settings) { config::set(settings, "model.bench", saved); });
 }
@@ -128,7 +138,7 @@ void run(const std::vector<std::string>& repos, const Emit& emit, const base::Ca
         rows.push_back(measured_row(repo, label, accelerate, cancel));
         emit("bench:row", rows.back().sent());
     }
-    save(rows, accelerate);
+    save(rows, accelerate, cancel.is_set());
     base::Json all = base::Json::array();
     for (const BenchRow& row : rows) all.push_back(row.sent());
     emit("bench:done", {{"rows", all}, {"cancelled", cancel.is_set()}});

@@ -93,6 +93,8 @@ TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {
 }
 
 TEST_F(Bench, CancelEndsTheModelInWorkAndTheRest) {
+    run({"whisper-base"});
+    const base::Json before = bench::bench_status()["saved"]["rows"][0];
     int started = 0;
     auto events =
         run({"dornvik/gigaam-v3-onnx", "whisper-base", "whisper-base"}, [&](const std::string& name) {
@@ -101,6 +103,10 @@ TEST_F(Bench, CancelEndsTheModelInWorkAndTheRest) {
     ASSERT_EQ(events.size(), 5u);
     EXPECT_EQ(events[3].second["error"], "задача отменена");
     EXPECT_EQ(events[4].second["cancelled"], true);
+    const base::Json saved = bench::bench_status()["saved"]["rows"];
+    ASSERT_EQ(saved.size(), 2u);
+    EXPECT_EQ(saved[0]["repo"], "dornvik/gigaam-v3-onnx");
+    EXPECT_EQ(saved[1], before) << "what it hadn't come to";
 }
 
 }  // namespace

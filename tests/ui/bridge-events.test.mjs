@@ -281,7 +281,9 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual(await state('updateStage', 'updateVersion'), ['idle', '3.9.0']);
 
   const fails = { rows: [{ label: 'A', x: 3, error: '' }, { label: 'B', x: 0, error: 'нет памяти' }] };
-  await emit(['bench:done', fails], ['bench:done', { ...fails, cancelled: true }], ['bench:done', { rows: fails.rows.slice(0, 1) }]);
+  await emit(...fails.rows.map((row) => ['bench:row', row]), ['bench:done', fails], ['bench:done', { ...fails, cancelled: true }]);
+  assert.deepEqual(await state('benchRows'), [fails.rows.slice(0, 1)]);  // of the one that was stopped the result before counts
+  await emit(['bench:done', { rows: fails.rows.slice(0, 1) }]);
   assert.deepEqual((await toasts()).slice(-2), ['Замер не вышел: B — нет памяти', 'Замер закончен']);
 }));
 

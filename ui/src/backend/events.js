@@ -291,7 +291,10 @@ const systemEvents = {
   'bench:done'({ rows, cancelled }) {
     const failed = cancelled ? [] : (rows || []).filter(({ error }) => error);
     const benchError = failed.map(({ label, error }) => `Замер не вышел: ${label} — ${errorText(error)}`).join('. ');
-    this.app.setState({ benchRunning: false, benchNow: '', benchError });
+    // What was stopped has no result of its own: the one before counts.
+    this.app.setState(({ benchRows }) => ({
+      benchRunning: false, benchNow: '', benchError, benchRows: cancelled ? benchRows.filter(({ error }) => !error) : benchRows,
+    }));
     this.loadBench();
     this.refreshModels();  // the recommended one follows the measurement
     if (cancelled) return;
