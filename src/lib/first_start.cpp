@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/new_file.h"
 #include "config/config.h"
+#include "models/models.h"
 #include "screenrec/screenrec.h"
 
 namespace lib {
@@ -38,6 +39,7 @@ std::string free_id(const Json& prompts) {
 
 void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
+    models::remove_unfinished_downloads();  // they lie deeper
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
         base::remove_unfinished_copies(config::get_str(settings, key));

@@ -32,10 +32,14 @@ base::Result<> install_in_background(std::function<void()> work) {
 
 }  // namespace
 
-bool claim_installation() {
-    if (installing.exchange(true)) return false;
+void remove_unfinished_downloads() {
     base::remove_unfinished_files(models_dir(), kDeepest);
     base::remove_unfinished_files(tools_dir());
+}
+
+bool claim_installation() {
+    if (installing.exchange(true)) return false;
+    remove_unfinished_downloads();
     return true;
 }
 

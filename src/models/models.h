@@ -216,7 +216,8 @@ base::Result<fs::path> script_runtime(const PieceCallback& on_piece = {},
 
 // ---- One installation at a time, whoever asks for it: the pages or a job that lacks something
 
-bool claim_installation();  // false while another one runs
+void remove_unfinished_downloads();  // with which nobody has gone on for a week
+bool claim_installation();           // false while another one runs
 void end_installation();
 bool installation_runs();
 void on_installation_end(std::function<void()> wake);  // for the one who waits; joined at start

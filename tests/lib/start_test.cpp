@@ -116,7 +116,7 @@ TEST(PromptMigration, MovesTheOwnPromptIntoTheList) {
 
 TEST_F(FirstStart, OfTheUsersFoldersOnlyOwnOldLeftoversAreCleared) {
     const std::filesystem::path folder = home / "Загрузки", videos = home / "Видео/.korvel",
-                                models = data / "models/a";
+                                models = data / "models/whisper-onnx/a/onnx";
     write(data / "config.json",
           Json{{"watch_folder", folder}, {"recording", {{"dir", videos.parent_path()}}}}.dump());
     for (const auto& place : {folder, videos, models})
