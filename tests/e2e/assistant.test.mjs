@@ -72,6 +72,13 @@ test('a key stays with the server that it was typed for', async (t) => {
   assert.equal(await present(), true);
   await test();
   assert.deepEqual(keysSeen(ours), ['Bearer ours']);
+
+  await turnTo(other);
+  await app.call('set_llm_key', { provider: 'custom', key: 'theirs' });
+  await test();
+  await turnTo(ours);
+  await test();
+  assert.deepEqual([keysSeen(other), keysSeen(ours)], [['Bearer theirs'], [undefined]]);
 });
 
 test('the local server is started where it is expected; models come and go', async (t) => {

@@ -49,6 +49,7 @@ TEST_F(FeedbackTest, ThePingSaysLittleAndOnlyWhenAllowed) {
     feedback::send_usage_ping();
     write(data / "config.json", "{broken");
     feedback::send_usage_ping();
+    EXPECT_FALSE(feedback::device_id());
     EXPECT_EQ(read(data / "config.json"), "{broken");
     write(data / "config.json", R"({"onboarding": {"completed": false}})");
     feedback::send_usage_ping();
@@ -122,6 +123,10 @@ TEST_F(FeedbackTest, AReportIsSentOrKeptWhole) {
                                                             {"screenshots", Json::array()}}));
     EXPECT_EQ(read(folder / "report.txt"), "первый");
     EXPECT_EQ(read(reports().at(1) / "report.txt"), "второй");
+
+    server.once("/rest/v1/kv_bug_reports", FileServer::answer(500, ""));
+    EXPECT_TRUE(feedback::send_bug_report("третий", false, {}));
+    EXPECT_FALSE(fs::exists(reports().at(2) / "log-tail.txt"));
 }
 
 TEST_F(FeedbackTest, Votes) {
