@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 
+#include "base/disk.h"
 #include "base/hash.h"
 #include "base/process.h"
 #include "base/time.h"
@@ -138,9 +139,9 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     write(old / youtube::kWorkFolder / "x.part", "x");
     write(of_earlier_version / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
+    const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::hours(25);
     for (const auto& folder : {old, of_earlier_version, waiting})
-        std::filesystem::last_write_time(
-            folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+        std::filesystem::last_write_time(folder, yesterday);
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
@@ -149,6 +150,8 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
         AllOf(testing::StartsWith("job:start {\"name\":\"https://example.org/talk\"}\n"
                                   "job:stage {\"pct\":null,\"stage\":\"download\"}\n"),
               HasSubstr("job:stage {\"name\":\"24/7: ё лка\",\"pct\":0.8,\"stage\":\"download\"}\n")));
+    for (const auto& folder : base::entries_of(youtube::downloads_folder()))
+        std::filesystem::last_write_time(folder, yesterday);
     jobs.remove_old_downloads();
     write(home / "go", "");
     ASSERT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
