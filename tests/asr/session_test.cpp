@@ -23,6 +23,10 @@ TEST(Session, ThreadsFollowTheCores) {
         EXPECT_EQ(asr::cpu_threads_of(c.performance, c.physical, c.available), c.threads);
 }
 
+TEST(Session, TheLibraryIsForbiddenToReportToItsMaker) {
+    EXPECT_STREQ(std::getenv("ORT_DISABLE_TELEMETRY"), "1");  // whatever else changes at the start
+}
+
 TEST(Session, HalfPrecisionIsWidened) {
     const std::pair<uint16_t, float> values[] = {{0x3c00, 1.0f},
                                                  {0xc000, -2.0f},
