@@ -59,7 +59,7 @@ bool PendingUpdate::end_check() {
     return std::exchange(asked_, false);
 }
 
-// True when a newer version is here now. is_news: of an error that is told also when nobody has asked.
+// True when a newer version is here now. is_news: this is told also when nobody has asked.
 base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     auto release = latest_release();
     std::unique_lock lock(mutex_);
@@ -92,6 +92,7 @@ base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     }
     base::log_info("updater: версия {} скачана", release->version);
     downloaded_ = std::make_shared<Update>(Update{release->version, release->notes, std::move(*package)});
+    is_news = true;
     return true;
 }
 
@@ -110,13 +111,13 @@ void PendingUpdate::check(bool announce) {
         base::ScopeGuard end([&] { asked = end_check(); });
         return fetch_newer(is_news);
     }();
-    if (!fetched) {
-        if (asked || is_news) emit_("update:error", {{"message", fetched.error().text}});
-    } else if (*fetched) {
+    if (!asked && !is_news) return;
+    if (!fetched)
+        emit_("update:error", {{"message", fetched.error().text}});
+    else if (*fetched)
         announce_status();
-    } else if (asked) {
+    else
         emit_("update:none", base::Json::object());
-    }
 }
 
 void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop) {

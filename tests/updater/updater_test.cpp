@@ -162,6 +162,18 @@ TEST_F(UpdateHost, AFailedDownloadIsTriedAgainInSilence) {
     EXPECT_THAT(events, testing::ElementsAre("update:downloading", "update:error"));
 }
 
+TEST_F(UpdateHost, AVersionThatWaitsForItsInstallationIsNoNews) {
+    std::vector<std::string> events;
+    updater::PendingUpdate pending(
+        [&](const std::string& event, const base::Json&) { events.push_back(event); });
+    pending.put_back(std::make_shared<updater::Update>(updater::Update{"99.0.0"}));
+    offer("one");
+    pending.check(false);
+    EXPECT_THAT(events, testing::IsEmpty()) << "there is a check every five minutes";
+    pending.check(true);
+    EXPECT_THAT(events, testing::ElementsAre("update:checking", "update:ready"));
+}
+
 TEST_F(UpdateHost, WhoAsksDuringACheckHearsOfItsOutcome) {
     std::vector<std::string> events;
     updater::PendingUpdate pending(
