@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "llm_run/answers.h"
+#include "llm_run/excerpts.h"
 #include "llm_run/server.h"
 #include "llm_run/transcript.h"
 
@@ -44,12 +45,41 @@ size_t count_lines(std::string_view text) {
     return static_cast<size_t>(std::ranges::count(text, '\n')) + 1;
 }
 
-// The lines of an answer that came whole before its limit cut it.
-std::vector<std::string> finished_lines(std::string_view reply, size_t most) {
-    reply = reply.substr(0, reply.rfind('\n') + 1);
-    for (size_t count = std::min(most, count_lines(reply)); count > 0; --count)
-        if (auto texts = read_numbered(reply, count)) return std::move(*texts);
-    return {};
+// Whether a line of an answer tells what stood in the text before, or is a remark.
+bool is_of(std::string_view text, std::string_view line) {
+    const std::vector<std::string> known = words_of(text), words = words_of(line);
+    const auto found = std::ranges::count_if(
+        words, [&](const std::string& word) { return std::ranges::find(known, word) != known.end(); });
+    return found > 0 && 2 * found >= std::ssize(words);
+}
+
+// Nothing when a number is missing.
+std::optional<Texts> numbered_texts(std::string_view reply, std::span<const std::string> before) {
+    Texts texts;
+    for (std::string_view line : base::split_lines(reply)) {
+        const size_t mark = line.find_first_of(".)");
+        std::string_view digits = base::trim(line.substr(0, mark));
+        if (digits.starts_with('+')) digits.remove_prefix(1);
+        const auto number = mark == line.npos ? std::nullopt : base::parse_int<uint64_t>(digits);
+        if (number && *number != texts.size() + 1) return std::nullopt;
+        if (number)
+            texts.emplace_back(base::trim(line.substr(mark + 1)));
+        else if (!texts.empty() && texts.size() <= before.size() && is_of(before[texts.size() - 1], line))
+            texts.back().append("\n").append(base::trim(line));
+    }
+    return texts;
+}
+
+bool are_whole(const Texts& texts) {
+    return std::ranges::none_of(texts, &std::string::empty);
+}
+
+// The texts of an answer that was cut somewhere in its last one.
+Texts finished_texts(std::string_view reply, std::span<const std::string> before) {
+    Texts texts = numbered_texts(reply, before).value_or(Texts());
+    if (texts.empty() || texts.size() > before.size()) return {};
+    texts.pop_back();
+    return are_whole(texts) ? texts : Texts();
 }
 
 class Edit {
@@ -76,13 +106,13 @@ public:
         size_t parts = 0, skipped = 0, failed = 0;
         bool stumbled = false;  // the server, over the part before
         for (size_t next = 0; next < filled_.size();) {
-            const std::string rest = text_from(next);
+            const std::string rest = numbered(texts_from(next));
             const auto known = answers_.find_start(order_, rest);
             const std::string_view part = known ? known->part : first_lines(rest, limit_);
             const size_t count = count_lines(part);
             tell_place(parts, rest);
-            auto edited =
-                known ? read_numbered(known->answer, count).value_or(Texts()) : edit_part(rest, part, count);
+            auto edited = known ? read_numbered(known->answer, texts_from(next, count)).value_or(Texts())
+                                : edit_part(rest, part, texts_from(next, count));
             if (!edited && edited.error().kind == llm::LlmErrorKind::too_long && count > 1) {
                 most_ = limit_ = part.size() / 2;
                 lower_text_limit(run_, std::max(part.size(), kSmallestPass));
@@ -113,10 +143,11 @@ public:
     }
 
 private:
-    std::string text_from(size_t next) const {
+    Texts texts_from(size_t next, size_t count = std::dynamic_extent) const {
         Texts texts;
-        for (const Utterance* line : Lines(filled_).subspan(next)) texts.push_back(on_one_line(line->text));
-        return numbered(texts);
+        for (const Utterance* line : Lines(filled_).subspan(next, count))
+            texts.push_back(on_one_line(line->text));
+        return texts;
     }
 
     // A line that the model left alone keeps its line ends, too.
@@ -142,15 +173,15 @@ private:
 
     // The new texts of the part's lines, or of the first of them; none when the model didn't keep to its
     // order.
-    llm::LlmResult<Texts> edit_part(std::string_view rest, std::string_view part, size_t count) {
+    llm::LlmResult<Texts> edit_part(std::string_view rest, std::string_view part, const Texts& before) {
         asked_ = true;
         auto reply = ask_about(run_, part,
                                run_.request({{"system", order_}, {"user", std::string(part)}},
                                             std::clamp<size_t>(part.size() / 2, 512, 8000)));
         if (!reply) return std::unexpected(reply.error());
-        Texts texts = reply->broken.empty() ? read_numbered(reply->text, count).value_or(Texts())
-                                            : finished_lines(reply->text, count);
-        if (texts.size() == count) {
+        Texts texts = reply->broken.empty() ? read_numbered(reply->text, before).value_or(Texts())
+                                            : finished_texts(reply->text, before);
+        if (texts.size() == before.size()) {
             limit_ = std::min(limit_ * 2, most_);
         } else if (!texts.empty()) {
             // A small model may lose itself after a line or two, which must not make all that follows tiny.
@@ -197,21 +228,9 @@ private:
 
 }  // namespace
 
-std::optional<std::vector<std::string>> read_numbered(std::string_view reply, size_t count) {
-    std::vector<std::string> texts;
-    for (std::string_view line : base::split_lines(reply)) {
-        const size_t mark = line.find_first_of(".)");
-        if (mark == std::string_view::npos) continue;
-        std::string_view digits = base::trim(line.substr(0, mark));
-        if (digits.starts_with('+')) digits.remove_prefix(1);
-        const auto number = base::parse_int<uint64_t>(digits);
-        if (!number) continue;
-        const std::string_view text = base::trim(line.substr(mark + 1));
-        if (*number != texts.size() + 1 || text.empty()) return std::nullopt;
-        texts.emplace_back(text);
-    }
-    if (texts.size() != count) return std::nullopt;
-    return texts;
+std::optional<Texts> read_numbered(std::string_view reply, std::span<const std::string> before) {
+    auto texts = numbered_texts(reply, before);
+    return texts && texts->size() == before.size() && are_whole(*texts) ? std::move(texts) : std::nullopt;
 }
 
 Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction) {

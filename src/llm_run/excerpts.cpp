@@ -23,18 +23,6 @@ constexpr std::array kAsking = std::to_array<std::string_view>(
      "запис", "созвон",  "встреч", "расшифр", "конспект", "итог",  "кратк",  "главн",  "тема",   "темы",
      "суть",  "what",    "when",   "where",   "which",    "about", "talk",   "said",   "summar"});
 
-std::vector<std::string> words_of(std::string_view text) {
-    std::vector<std::string> words(1);
-    for (const char32_t c : base::to_utf32(base::lower(text))) {
-        if (base::is_alphabetic(c) || base::is_numeric(c))
-            base::append_utf8(words.back(), c);
-        else if (!words.back().empty())
-            words.emplace_back();
-    }
-    if (words.back().empty()) words.pop_back();
-    return words;
-}
-
 // Russian words change at their end: what is left stands in all their forms.
 std::string stem_of(const std::string& word) {
     const size_t length = base::char_count(word);
@@ -72,6 +60,18 @@ std::vector<double> weigh(const std::vector<std::string>& lines, const std::set<
 }
 
 }  // namespace
+
+std::vector<std::string> words_of(std::string_view text) {
+    std::vector<std::string> words(1);
+    for (const char32_t c : base::to_utf32(base::lower(text))) {
+        if (base::is_alphabetic(c) || base::is_numeric(c))
+            base::append_utf8(words.back(), c);
+        else if (!words.back().empty())
+            words.emplace_back();
+    }
+    if (words.back().empty()) words.pop_back();
+    return words;
+}
 
 std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,
                                          size_t limit) {

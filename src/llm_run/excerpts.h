@@ -7,6 +7,8 @@
 
 namespace llm_run {
 
+std::vector<std::string> words_of(std::string_view text);  // in small letters
+
 // The places of a long talk that a question is about, with what was said around them, in at most so many
 // bytes. Nothing when its words lead nowhere, as those of "what did they talk about" do.
 std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,

@@ -71,22 +71,34 @@ TEST_F(Assistant, EditsOnInLargePartsAfterAModelLostItself) {
     EXPECT_LE(chat_bodies().size(), 6);
 }
 
-TEST_F(Assistant, AnEditThatIsCutWithinItsFirstLineLeavesThatWhole) {
-    server.otherwise([](const std::string&) {
-        return FileServer::answer(
-            200, R"({"choices":[{"message":{"content":"1. Раз, дв"},"finish_reason":"length"}]})");
-    });
-    save_record({{"utterances", {line(0, "раз два три")}}});
-    const Json end = edit();
-    EXPECT_EQ(end["skipped"], 1);
-    EXPECT_EQ(end["utterances"][0]["text"], "раз два три");
+TEST_F(Assistant, AnEditLosesNothingOfALongLine) {
+    struct Case {
+        const char *answer, *finish, *text;
+    };
+    const Case cases[] = {
+        {"1. Раз, дв", "length", "раз два три четыре"},
+        {"1. Раз, два.\n\nТри, чет", "length", "раз два три четыре"},
+        {"1. Раз, два.\n\nТри, четыре.", "stop", "Раз, два.\nТри, четыре."},
+        {"Вот:\n1. Раз.\n```\nНадеюсь, это поможет!", "stop", "Раз."},
+    };
+    for (const Case& c : cases) {
+        save_record({{"utterances", {line(0, "раз два три четыре")}}});
+        server.once(
+            "/v1/chat/completions",
+            FileServer::answer(
+                200, Json{{"choices", {{{"message", {{"content", c.answer}}}, {"finish_reason", c.finish}}}}}
+                         .dump()));
+        EXPECT_EQ(edit(c.answer)["utterances"][0]["text"], c.text);
+    }
 }
 
 TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {
     using llm_run::read_numbered;
-    EXPECT_THAT(read_numbered("+1. a. b\r\n-5. x\n2 ) c", 2), testing::Optional(ElementsAre("a. b", "c")));
+    const std::vector<std::string> before = {"a b", "c"};
+    EXPECT_THAT(read_numbered("+1. a. b\r\n-5. x\n2 ) c", before),
+                testing::Optional(ElementsAre("a. b", "c")));
     for (const char* refused : {"1. a\n3. b", "1. a\n2.", "1. a", "1. a\n2. b\n3. c", "1. a\n1. b", ""})
-        EXPECT_EQ(read_numbered(refused, 2), std::nullopt) << refused;
+        EXPECT_EQ(read_numbered(refused, before), std::nullopt) << refused;
 }
 
 }  // namespace
