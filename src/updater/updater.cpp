@@ -146,7 +146,7 @@ void install_from_tray(PendingUpdate& pending, ui_close::Coordinator& close,
                        const std::function<Work()>& work) {
     if (!pending.is_downloaded()) {
         base::log_info("updater: трей — обновления нет под рукой, проверяю");
-        pending.check(false);
+        pending.check(true);
     }
     if (std::string reason = busy_reason(work()); !reason.empty()) {
         base::log_info("updater: из трея не ставлю посреди работы — {}", reason);

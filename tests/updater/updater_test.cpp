@@ -159,7 +159,10 @@ TEST_F(UpdateHost, AFailedDownloadIsTriedAgainInSilence) {
     offer("one");
     for (int i = 0; i < 3; ++i) pending.check(false);
     EXPECT_EQ(std::ranges::count(host.requests(), "/package"), 3);
-    EXPECT_THAT(events, testing::ElementsAre("update:downloading", "update:error"));
+    EXPECT_THAT(std::exchange(events, {}), testing::ElementsAre("update:downloading", "update:error"));
+    ui_close::Coordinator close({});
+    updater::install_from_tray(pending, close, [] { return updater::Work(); });
+    EXPECT_EQ(events.back(), "update:error") << "the user asked";
 }
 
 TEST_F(UpdateHost, AVersionThatWaitsForItsInstallationIsNoNews) {
