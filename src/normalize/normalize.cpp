@@ -39,9 +39,17 @@ const std::vector<Command> kCommands = {
     {{"точка"}, U"."},
 };
 
-// "точка зрения" is no full stop.
-constexpr std::string_view kAfterPoint[] = {"росы",   "входа",   "опоры",   "зрения",  "выхода",
-                                            "зрение", "отсчёта", "отсчета", "кипения", "невозврата"};
+// "точка зрения" is no full stop, and nor is the one in "торговая точка"; "второй абзац" ends none.
+constexpr std::string_view kAfterPoint[] = {
+    "росы",           "входа",      "опоры",       "зрения",     "выхода",     "зрение",
+    "отсчёта",        "отсчета",    "кипения",     "невозврата", "роста",      "сбора",
+    "доступа",        "продаж",     "старта",      "выдачи",     "самовывоза", "пересечения",
+    "безубыточности", "назначения", "отправления", "равновесия", "касания",    "восстановления"};
+constexpr std::string_view kBeforePoint[] = {"торговая", "розничная", "отправная",  "стартовая",
+                                             "опорная",  "болевая",   "контрольная"};
+constexpr std::string_view kBeforeParagraph[] = {"первый",    "второй",     "третий",    "четвёртый",
+                                                 "четвертый", "пятый",      "последний", "предпоследний",
+                                                 "следующий", "предыдущий", "этот",      "каждый"};
 
 constexpr std::u32string_view kReplaceable = U"!,.:;?…";  // marks that a spoken mark takes the place of
 constexpr std::u32string_view kClosing = U"!),.:;?»…";
@@ -63,14 +71,19 @@ std::string bare(std::string_view piece) {
     return first < last ? base::lower(base::to_utf8({first, last})) : std::string();
 }
 
-const Command* command_at(std::span<const std::string> words) {
+bool is_one_of(std::span<const std::string_view> known, std::string_view word) {
+    return std::ranges::find(known, word) != known.end();
+}
+
+// before: the word to which the first of these belongs, "" after a mark.
+const Command* command_at(std::span<const std::string> words, std::string_view before) {
     for (const Command& command : kCommands) {
         const size_t count = command.words.size();
         if (count > words.size() || !std::ranges::equal(command.words, words.first(count))) continue;
-        const bool full_stop = command.mark == U".";
-        if (full_stop && words.size() > 1 &&
-            std::ranges::find(kAfterPoint, words[1]) != std::end(kAfterPoint))
+        if (command.mark == U"." &&
+            (is_one_of(kBeforePoint, before) || (words.size() > 1 && is_one_of(kAfterPoint, words[1]))))
             continue;
+        if (count == 1 && command.mark == U"\n\n" && is_one_of(kBeforeParagraph, before)) continue;
         return &command;
     }
     return nullptr;
@@ -147,7 +160,9 @@ std::string apply_voice_commands(const std::vector<std::string>& pieces, bool co
     if (commands) std::ranges::transform(pieces, std::back_inserter(words), bare);
     Text text(capitalise);
     for (size_t i = 0; i < pieces.size();) {
-        const Command* command = commands ? command_at(std::span(words).subspan(i)) : nullptr;
+        const bool goes_on = commands && i > 0 && base::lower(pieces[i - 1]).ends_with(words[i - 1]);
+        const Command* command =
+            commands ? command_at(std::span(words).subspan(i), goes_on ? words[i - 1] : "") : nullptr;
         if (command)
             text.add(*command);
         else
