@@ -30,28 +30,48 @@ std::string stem_of(const std::string& word) {
     return std::string(base::first_chars(std::string_view(word), length - ending));
 }
 
-std::set<std::string> wanted_stems(std::string_view question) {
-    std::set<std::string> stems;
-    for (const std::string& word : words_of(question)) {
-        const bool is_number = word.find_first_of("0123456789") != std::string::npos;
-        const bool asks =
-            std::ranges::any_of(kAsking, [&](std::string_view start) { return word.starts_with(start); });
-        if (is_number || (!asks && base::char_count(word) >= kShortestWord)) stems.insert(stem_of(word));
+// Short ones are alike without their endings: "цена" and "цене", "срокам" and "сроки".
+std::string_view root_of(std::string_view word) {
+    static constexpr std::string_view kEndings[] = {
+        "ами", "ями", "ого", "ому", "ыми", "ими", "ов", "ев", "ей", "ой", "ий", "ый", "ом",
+        "ем",  "ам",  "ям",  "ах",  "ях",  "ых",  "их", "ую", "ая", "яя", "ое", "ее", "ые",
+        "ие",  "а",   "я",   "о",   "е",   "у",   "ю",  "ы",  "и",  "ь",  "й"};
+    constexpr size_t kShortestRoot = 3;  // characters, two bytes each
+    for (const std::string_view ending : kEndings)
+        if (word.ends_with(ending) && word.size() >= ending.size() + 2 * kShortestRoot)
+            return word.substr(0, word.size() - ending.size());
+    return word;
+}
+
+std::set<std::string> wanted_words(std::string_view question) {
+    std::set<std::string> wanted;
+    bool is_first = true;
+    for (const std::string_view written : base::split(question, " ")) {
+        // "НДС", "Аня": names may be short.
+        const bool is_name = !std::exchange(is_first, false) && base::lower(written) != written;
+        for (const std::string& word : words_of(written)) {
+            const bool is_number = word.find_first_of("0123456789") != std::string::npos;
+            const bool asks =
+                std::ranges::any_of(kAsking, [&](std::string_view start) { return word.starts_with(start); });
+            const size_t shortest = is_name ? 2 : kShortestWord;
+            if (is_number || (!asks && base::char_count(word) >= shortest)) wanted.insert(word);
+        }
     }
-    return stems;
+    return wanted;
 }
 
 // How much each line has to do with the question: rare words count more.
-std::vector<double> weigh(const std::vector<std::string>& lines, const std::set<std::string>& stems) {
+std::vector<double> weigh(const std::vector<std::string>& lines, const std::set<std::string>& wanted) {
     std::vector<std::vector<std::string>> words;
     for (const std::string& line : lines) words.push_back(words_of(line));
     std::vector<double> weights(lines.size());
-    for (const std::string& stem : stems) {
+    for (const std::string& one : wanted) {
+        auto is_form = [stem = stem_of(one), root = root_of(one)](const std::string& word) {
+            return word.starts_with(stem) || root_of(word) == root;
+        };
         std::vector<size_t> found;
         for (size_t i = 0; i < lines.size(); ++i)
-            if (std::ranges::any_of(words[i],
-                                    [&](const std::string& word) { return word.starts_with(stem); }))
-                found.push_back(i);
+            if (std::ranges::any_of(words[i], is_form)) found.push_back(i);
         const double share = static_cast<double>(found.size()) / static_cast<double>(lines.size());
         if (found.empty() || share > kEverywhere) continue;
         for (const size_t i : found) weights[i] -= std::log(share);
@@ -75,7 +95,7 @@ std::vector<std::string> words_of(std::string_view text) {
 
 std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,
                                          size_t limit) {
-    const std::vector<double> weights = weigh(lines, wanted_stems(question));
+    const std::vector<double> weights = weigh(lines, wanted_words(question));
     std::vector<size_t> best;
     for (size_t i = 0; i < lines.size(); ++i)
         if (weights[i] > 0) best.push_back(i);

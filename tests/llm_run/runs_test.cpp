@@ -420,6 +420,14 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
               "…\nОбычная строка 9\nИванов обещал бюджет к пятнице\n…\nбюджета не хватает\n…");
     EXPECT_THAT(*find("Когда говорил Иванов?"),
                 testing::AllOf(HasSubstr("строка 9\nИванов"), HasSubstr("пятнице\nОбычная строка 11")));
+    // The same word at the question's end and elsewhere must not hide where its other form stands.
+    lines[30] = "цена вопроса";
+    lines[70] = "сошлись на цене в триста";
+    lines[80] = "сроки сдвинули";
+    lines[90] = "НДС сверху";
+    EXPECT_THAT(*find("Какая цена?", 200), HasSubstr("триста"));
+    EXPECT_THAT(find("Что по срокам?").value_or(""), HasSubstr("сдвинули"));
+    EXPECT_THAT(find("Что с НДС?").value_or(""), HasSubstr("сверху"));
     for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
 }
