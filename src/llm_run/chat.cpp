@@ -108,7 +108,8 @@ llm::LlmResult<llm::ChatReply> ask(const Run& run, const Transcript& transcript,
              fmt::format("Ты отвечаешь на вопросы по расшифровке разговора. Опирайся только на текст ниже; "
                          "если ответа в нём нет — так и скажи.{}\n\nРасшифровка:\n{}",
                          context->note, context->text)});
-        messages.push_back({"user", fmt::format("{}\n\n{}", question.message, language_order(options))});
+        messages.push_back(
+            {"user", fmt::format("{}\n\n{}", question.message, language_order(options, question.typed))});
 
         report(run, {.phase = "final", .pct = 0.1, .step = "Модель читает расшифровку"});
         auto reply = stream_about(run, context->text, std::move(messages), true);

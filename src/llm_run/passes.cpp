@@ -190,7 +190,7 @@ public:
           reader_(run, options, [this] { return plan(); }),
           text_(std::move(talk)),
           order_(std::move(order)),
-          language_(language_order(options)) {}
+          language_(language_order(options, order_)) {}
 
     LlmResult<std::string> write() {
         if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());

@@ -75,7 +75,13 @@ std::vector<std::string> transcript_lines(const Transcript& transcript, const Su
     return lines;
 }
 
-std::string_view language_order(const SummaryOpts& options) {
+std::string_view language_order(const SummaryOpts& options, std::string_view wish) {
+    static constexpr std::string_view kLanguages[] = {
+        "английск", "русск",   "украинск", "немецк", "французск", "испанск", "итальянск",
+        "китайск",  "казахск", "турецк",   "польск", "переве",    "english", "translat"};
+    const std::string small = base::lower(wish);
+    if (std::ranges::any_of(kLanguages, [&](std::string_view name) { return small.contains(name); }))
+        return "";
     if (options.lang.empty() || options.lang == "ru")
         return "Пиши ответ целиком на русском языке. Ни одного слова на других языках.";
     if (options.lang == "en") return "Write the entire answer in English only.";

@@ -22,6 +22,7 @@ bool has_summary(std::string_view key);
 // Lines without text are left out.
 std::vector<std::string> transcript_lines(const Transcript& transcript, const SummaryOpts& options);
 
-std::string_view language_order(const SummaryOpts& options);
+// wish: the user's own words. Who asks for a letter in English gets no order to answer in Russian.
+std::string_view language_order(const SummaryOpts& options, std::string_view wish = {});
 
 }  // namespace llm_run

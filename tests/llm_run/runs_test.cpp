@@ -372,6 +372,13 @@ TEST_F(Assistant, AnswersWithTheTalkSoFar) {
     EXPECT_EQ(stored()["summary"]["text"], "s");
     EXPECT_EQ(stored()["chat"][12], (Json{{"role", "assistant"}, {"content", "Ответ"}, {"at", end["at"]}}));
 
+    stream(piece("Dear") + "data: [DONE]\n");
+    chat("Напиши письмо на английском");
+    EXPECT_EQ(base::trim(texts(chat_bodies().at(0)["messages"]).back()), "Напиши письмо на английском");
+    stream(piece("Dear") + "data: [DONE]\n");
+    summary("Напиши письмо на английском");
+    EXPECT_THAT(texts(chat_bodies().at(0)["messages"]).back(), Not(HasSubstr("на русском")));
+
     // A prompt asks for itself; one long answer leaves only itself and its question.
     stream(piece(std::string(50'000, 'x')) + "data: [DONE]\n");
     EXPECT_EQ(done(llm_run::start_chat(emit, {.key = "/a.wav", .prompt_id = "numbers"}, ""))["asked"],
