@@ -45,9 +45,15 @@ size_t count_lines(std::string_view text) {
     return static_cast<size_t>(std::ranges::count(text, '\n')) + 1;
 }
 
-// Whether a line of an answer tells what stood in the text before, or is a remark.
-bool is_of(std::string_view text, std::string_view line) {
-    const std::vector<std::string> known = words_of(text), words = words_of(line);
+// Whether a line below a text belongs to it or is a remark. A long text may come back as a letter in other
+// words; else what is left of it shows in the words.
+bool belongs_to(std::string_view text, std::string_view before, std::string_view line) {
+    constexpr size_t kLongText = 200, kLongWord = 4;  // characters
+    std::vector<std::string> words = words_of(line);
+    const size_t length = base::char_count(before);
+    if (length >= kLongText && base::char_count(text) * 3 < length * 2) return !words.empty();
+    std::erase_if(words, [](const std::string& word) { return base::char_count(word) < kLongWord; });
+    const std::vector<std::string> known = words_of(before);
     const auto found = std::ranges::count_if(
         words, [&](const std::string& word) { return std::ranges::find(known, word) != known.end(); });
     return found > 0 && 2 * found >= std::ssize(words);
@@ -64,7 +70,8 @@ std::optional<Texts> numbered_texts(std::string_view reply, std::span<const std:
         if (number && *number != texts.size() + 1) return std::nullopt;
         if (number)
             texts.emplace_back(base::trim(line.substr(mark + 1)));
-        else if (!texts.empty() && texts.size() <= before.size() && is_of(before[texts.size() - 1], line))
+        else if (!texts.empty() && texts.size() <= before.size() &&
+                 belongs_to(texts.back(), before[texts.size() - 1], line))
             texts.back().append("\n").append(base::trim(line));
     }
     return texts;

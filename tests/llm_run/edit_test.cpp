@@ -72,17 +72,23 @@ TEST_F(Assistant, EditsOnInLargePartsAfterAModelLostItself) {
 }
 
 TEST_F(Assistant, AnEditLosesNothingOfALongLine) {
+    std::string talk = "ну вот напиши ивану что смета готова ";
+    while (base::char_count(talk) < 200) talk += "и что мы ждём его ответа до пятницы ";
     struct Case {
-        const char *answer, *finish, *text;
+        std::string before, answer, text;
+        const char* finish = "stop";
     };
+    const std::string four = "раз два три четыре";
     const Case cases[] = {
-        {"1. Раз, дв", "length", "раз два три четыре"},
-        {"1. Раз, два.\n\nТри, чет", "length", "раз два три четыре"},
-        {"1. Раз, два.\n\nТри, четыре.", "stop", "Раз, два.\nТри, четыре."},
-        {"Вот:\n1. Раз.\n```\nНадеюсь, это поможет!", "stop", "Раз."},
+        {four, "1. Раз, дв", four, "length"},
+        {four, "1. Раз, два.\n\nТри, чет", four, "length"},
+        {four, "1. Раз, два.\n\nТри, четыре.", "Раз, два.\nТри, четыре."},
+        {four, "Вот:\n1. Раз.\n```\nНадеюсь, это поможет!", "Раз."},
+        {talk, "1. Уважаемый Иван!\n\nНаправляем документ.", "Уважаемый Иван!\nНаправляем документ."},
+        {talk, "1. " + talk + "\n\nЕсли нужно что-то ещё, скажите.", talk},
     };
     for (const Case& c : cases) {
-        save_record({{"utterances", {line(0, "раз два три четыре")}}});
+        save_record({{"utterances", {line(0, c.before)}}});
         server.once(
             "/v1/chat/completions",
             FileServer::answer(
