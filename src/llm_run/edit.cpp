@@ -77,8 +77,14 @@ std::optional<Texts> numbered_texts(std::string_view reply, std::span<const std:
     return texts;
 }
 
-bool are_whole(const Texts& texts) {
-    return std::ranges::none_of(texts, &std::string::empty);
+// Of an "э-э" nothing is left without the words that fill pauses: such a line stays. False when too little
+// came for that.
+bool fill_gaps(Texts& texts, std::span<const std::string> before) {
+    const auto gaps = std::ranges::count(texts, "");
+    if (gaps > 0 && 2 * gaps >= std::ssize(texts)) return false;
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (texts[i].empty()) texts[i] = before[i];
+    return true;
 }
 
 // The texts of an answer that was cut somewhere in its last one.
@@ -86,7 +92,7 @@ Texts finished_texts(std::string_view reply, std::span<const std::string> before
     Texts texts = numbered_texts(reply, before).value_or(Texts());
     if (texts.empty() || texts.size() > before.size()) return {};
     texts.pop_back();
-    return are_whole(texts) ? texts : Texts();
+    return fill_gaps(texts, before) ? texts : Texts();
 }
 
 class Edit {
@@ -237,7 +243,8 @@ private:
 
 std::optional<Texts> read_numbered(std::string_view reply, std::span<const std::string> before) {
     auto texts = numbered_texts(reply, before);
-    return texts && texts->size() == before.size() && are_whole(*texts) ? std::move(texts) : std::nullopt;
+    return texts && texts->size() == before.size() && fill_gaps(*texts, before) ? std::move(texts)
+                                                                                : std::nullopt;
 }
 
 Result<> start_edit(const Emit& emit, const Ask& ask, std::string_view instruction) {

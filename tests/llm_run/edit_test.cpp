@@ -100,6 +100,9 @@ TEST_F(Assistant, AnEditLosesNothingOfALongLine) {
 
 TEST(NumberedLines, AreTakenOnlyWhenAllAreThere) {
     using llm_run::read_numbered;
+    EXPECT_THAT(
+        read_numbered("1. Привет.\n2.\n3. Пока.", std::vector<std::string>{"ну привет", "э-э", "пока"}),
+        testing::Optional(ElementsAre("Привет.", "э-э", "Пока.")));
     const std::vector<std::string> before = {"a b", "c"};
     EXPECT_THAT(read_numbered("+1. a. b\r\n-5. x\n2 ) c", before),
                 testing::Optional(ElementsAre("a. b", "c")));
