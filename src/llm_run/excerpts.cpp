@@ -83,7 +83,7 @@ std::vector<double> weigh(const std::vector<std::string>& lines, const std::set<
 
 std::vector<std::string> words_of(std::string_view text) {
     std::vector<std::string> words(1);
-    for (const char32_t c : base::to_utf32(base::lower(text))) {
+    for (const char32_t c : base::to_utf32(base::fold(text))) {
         if (base::is_alphabetic(c) || base::is_numeric(c))
             base::append_utf8(words.back(), c);
         else if (!words.back().empty())

@@ -432,9 +432,11 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
     lines[70] = "сошлись на цене в триста";
     lines[80] = "сроки сдвинули";
     lines[90] = "НДС сверху";
+    lines[95] = "отчёт готов";
     EXPECT_THAT(*find("Какая цена?", 200), HasSubstr("триста"));
     EXPECT_THAT(find("Что по срокам?").value_or(""), HasSubstr("сдвинули"));
     EXPECT_THAT(find("Что с НДС?").value_or(""), HasSubstr("сверху"));
+    EXPECT_THAT(find("Что с отчетом?").value_or(""), HasSubstr("готов"));
     for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
 }
