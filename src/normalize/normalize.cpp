@@ -45,8 +45,7 @@ constexpr std::string_view kAfterPoint[] = {
     "отсчёта",        "отсчета",    "кипения",     "невозврата", "роста",      "сбора",
     "доступа",        "продаж",     "старта",      "выдачи",     "самовывоза", "пересечения",
     "безубыточности", "назначения", "отправления", "равновесия", "касания",    "восстановления"};
-constexpr std::string_view kBeforePoint[] = {"торговая", "розничная", "отправная",  "стартовая",
-                                             "опорная",  "болевая",   "контрольная"};
+constexpr std::string_view kBeforePoint[] = {"торговая", "отправная", "опорная", "болевая"};
 constexpr std::string_view kBeforeParagraph[] = {"первый",    "второй",     "третий",    "четвёртый",
                                                  "четвертый", "пятый",      "последний", "предпоследний",
                                                  "следующий", "предыдущий", "этот",      "каждый"};
@@ -80,8 +79,10 @@ const Command* command_at(std::span<const std::string> words, std::string_view b
     for (const Command& command : kCommands) {
         const size_t count = command.words.size();
         if (count > words.size() || !std::ranges::equal(command.words, words.first(count))) continue;
+        const bool ends_sentence = words.size() > 2 && words[2] == "нет";  // "… точка доступа нет"
         if (command.mark == U"." &&
-            (is_one_of(kBeforePoint, before) || (words.size() > 1 && is_one_of(kAfterPoint, words[1]))))
+            (is_one_of(kBeforePoint, before) ||
+             (words.size() > 1 && is_one_of(kAfterPoint, words[1]) && !ends_sentence)))
             continue;
         if (count == 1 && command.mark == U"\n\n" && is_one_of(kBeforeParagraph, before)) continue;
         return &command;
