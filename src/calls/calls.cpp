@@ -275,13 +275,15 @@ bool Calls::stop(std::optional<uint64_t> number) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (number && (!running || running->number != *number)) return false;
-    end(running);
+    end(running, !number);
     return running != nullptr;
 }
 
-void Calls::end(const std::shared_ptr<Recording>& running) {
+// Who stops it himself may have been speaking while the program played nothing.
+void Calls::end(const std::shared_ptr<Recording>& running, bool by_hand) {
     if (running) {
-        Instant end = running->doubted_since().value_or(services.now());
+        const auto ended = by_hand ? running->hung_up_at() : running->doubted_since();
+        Instant end = ended.value_or(services.now());
         running->stop_at(end);
         std::chrono::duration<double> active = running->pauses.active_between(running->origin, end);
         base::log_info("созвон: запись остановлена ({}, {:.0f}с)", running->app.name, active.count());

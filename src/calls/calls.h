@@ -133,7 +133,7 @@ private:
     Beginning beginning_of(const NoticedCall& call);
     base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                          const Beginning& beginning);
-    void end(const std::shared_ptr<Recording>& running);
+    void end(const std::shared_ptr<Recording>& running, bool by_hand = false);
     std::shared_ptr<Recording> plan(const CallApp& app, bool is_call,
                                     const std::optional<VideoOptions>& video, const Beginning& beginning);
     base::Result<> launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video);

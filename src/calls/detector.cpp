@@ -111,7 +111,7 @@ void Detector::follow_recording() {
         running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
     if (recorded_->is_noticed())
-        running->doubt(recorded_->may_be_over_since());
+        running->doubt(recorded_->may_be_over_since(), recorded_->is_silent_after_hanging_up());
     else
         recorded_ = nullptr;  // it may come to nothing
 }

@@ -259,6 +259,11 @@ const Story kStories[] = {
      {{kZoom, 0, 48, 0, 0, false, 1}, {kZoom, 6, 10, 6, 10}, {kZoom, 14, 16, 14, 16}, {kZoom, 30, 48}},
      {},
      {"us.zoom.xos 6-48"}},
+    {"WhoIsSpeakingMeanwhileAndStopsTheRecordingIsHeardToItsEnd",
+     {{kZoom, 0, 40, 0, 0, false, 16}},
+     {{28, stop}},
+     {"us.zoom.xos 0-28"}},
+    {"ButNotWhoStopsItAfterHangingUp", {{kZoom, 0, 20}}, {{24, stop}}, {"us.zoom.xos 0-20"}},
     // Its sound closes late, and meanwhile a message comes in.
     {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
