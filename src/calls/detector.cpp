@@ -43,6 +43,7 @@ std::chrono::milliseconds Detector::check() {
     base::Json settings = config::load();
     if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) {
         calls_.listen_ahead(false);
+        seen_.clear();  // nobody follows them any more
         return kPeriod;
     }
     observe(settings);

@@ -568,6 +568,10 @@ TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
     run(8);
     start(calls.detected().value_or(calls::CallApp{}));
     EXPECT_EQ(recorded(), "");
+    finish();
+    ASSERT_TRUE(calls::set_calls_enabled(calls, true));
+    run(8);
+    EXPECT_THAT(sent("call:detected"), SizeIs(2)) << "switched on in the middle of the next";
 }
 
 TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
