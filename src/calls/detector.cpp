@@ -202,7 +202,7 @@ void Detector::decide(ProgramCall& call, const base::Json& settings) {
 
     if (call.declined || (asks && call.asked))
         return base::log_info("созвон {}: уже спросили или ответили «Не писать» — не пишу", app.name);
-    if (asks) return ask(call);
+    if (asks) return ask(call, rule);
     record(call, rule);
 }
 
@@ -233,12 +233,14 @@ bool Detector::is_listening_ahead(const base::Json& settings) const {
     });
 }
 
-void Detector::ask(ProgramCall& call) {
+void Detector::ask(ProgramCall& call, CallRule rule) {
     stop_ended();
     withdraw_other_offers(call);
     call.asked = true;
     calls_.set_detected(call.app, call.app);
-    calls_.offer(call.app);
+    std::optional<NoticedCall> heard;
+    if (rule != CallRule::ask) heard = {call.first_word(), {}, call.mutes()};
+    calls_.offer(call.app, heard);
 }
 
 void Detector::record(ProgramCall& call, CallRule rule) {

@@ -393,7 +393,8 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
             detector.check();
         }
     };
-    for (double silence : {30, 50}) {
+    for (double silence : {30, 50, 90}) {
+        events.clear();
         rule(kBrowser, "ask");
         hold(kBrowser);
         go_on(0.25, 0);
@@ -401,10 +402,14 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
         go_on(silence, 0);
         EXPECT_EQ(recorded(), "nothing");
         EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
-        go_on(0.5, 0.1f);  // "yes"
+        if (silence > 60)  // the user knows it
+            EXPECT_TRUE(calls::start_named(calls, {}));
+        else
+            go_on(0.5, 0.1f);  // "yes"
         go_on(1, 0);
         ASSERT_EQ(recorded(), kBrowser);
-        EXPECT_GT((calls.services.now() - calls.recording()->origin) / 1s, silence);
+        EXPECT_NEAR((calls.services.now() - calls.recording()->origin) / 1s, std::min(silence, 60.0), 2)
+            << "as far as it is remembered";
         use.programs.clear();
         go_on(30, 0);
         EXPECT_EQ(recorded(), "nothing");
