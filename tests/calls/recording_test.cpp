@@ -259,6 +259,23 @@ TEST_F(Recordings, TheNextCallHasItsFirstWordsAndTheTimeAtWhichTheyWereSaid) {
     EXPECT_NEAR(record(second)["created_at"].get<double>(), static_cast<double>(begun), 10);
 }
 
+// Longer than is remembered, and with sound still on its way when the next call takes over.
+TEST_F(Recordings, ACallThatSeemedToBeOverAndGoesOnLacksNothing) {
+    const std::string first = start();
+    const uint64_t number = calls.recording()->number;
+    hear(4, 0.2f);
+    calls.recording()->doubt(calls.services.now());
+    hear(70, 0.3f);
+    calls.recording()->doubt({});
+    clock.advance(1s);
+    ASSERT_TRUE(calls.start({"Zoom"}, true, {}, calls::NoticedCall{calls.services.now(), number}));
+    hear(5, 0.4f);
+    finish();
+    const std::vector<float> sound = samples_of(wav_track_path(first, "mic"));
+    EXPECT_EQ(sound.size(), 75 * 16'000u);
+    EXPECT_EQ(std::ranges::count(sound, 0), 0);
+}
+
 TEST_F(Recordings, WithoutAMicrophoneNothingStartsAndNothingIsLeft) {
     broken_source = Source::microphone;
     EXPECT_EQ(calls.start({}).error().text, "микрофон не открылся");
