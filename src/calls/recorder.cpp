@@ -220,9 +220,9 @@ void Recorder::watch_microphone(Instant now) {
 }
 
 // The user talks and nobody ever answers: most likely we listen in the wrong place. Whoever narrates his
-// screen expects no answer.
+// screen expects no answer, nor does who records a room or a note.
 void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress) {
-    if (!recording_.is_call) return;
+    if (!recording_.is_call || recording_.app.id.empty()) return;
     if (!theirs_ || theirs_->state().heard || progress.own_lines < 2 || told_far_silent_) return;
     if (!is_due(far_side_since_, now, kFarSidePatience)) return;
     if (reopened_ < kMostReopenings) {

@@ -13,6 +13,7 @@ namespace {
 class Turns : public CallScene {
 protected:
     void SetUp() override {
+        recording.app = {"Zoom", "us.zoom.xos"};
         recording.audio_path = home / "call.wav";
         recording.origin = calls.services.now();
         recording.on_warning = [this](const calls::Warning& warning) { warnings.push_back(warning.kind); };
@@ -41,12 +42,15 @@ TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
     EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
 }
 
-TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
-    recording.is_call = false;
+TEST_F(Turns, ANarratedScreenAndARoomHaveNoFarSideToMiss) {
     say_twice();
-    for (int minute = 1; minute <= 4; ++minute) {
-        hear(60, 0);
-        ASSERT_TRUE(recorder->turn());
+    for (const bool is_call : {false, true}) {
+        recording.is_call = is_call;
+        if (is_call) recording.app = {};  // sound alone was asked for, and no program is in a call
+        for (int minute = 1; minute <= 4; ++minute) {
+            hear(60, 0);
+            ASSERT_TRUE(recorder->turn());
+        }
     }
     EXPECT_THAT(warnings, SizeIs(0));
 }
