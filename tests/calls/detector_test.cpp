@@ -608,6 +608,7 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
     run(2);
     run(60);
     EXPECT_EQ(recorded(), "nothing");
+    ASSERT_TRUE(eventually([&] { return !calls.is_active(); })) << "it listens until its end";
 
     ASSERT_TRUE(calls::snooze(calls, "hour"));
     EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams"));
