@@ -556,12 +556,16 @@ TEST_F(Detection, ASummaryThatGoesIsNoAnswerToTheNextCall) {
 
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
     rule(kZoom, "audio");
-    start({"Лекция"});
-    hold(kZoom);
-    run(20);
-    use.programs.clear();
-    run(60);
-    EXPECT_EQ(recorded(), "");
+    for (const bool is_call : {true, false}) {
+        start(is_call ? calls::CallApp{"Лекция"} : calls::CallApp{"Zoom", kZoom}, is_call);  // its window
+        const auto recording = calls.recording();
+        hold(kZoom);
+        run(20);
+        use.programs.clear();
+        run(60);
+        EXPECT_EQ(calls.recording(), recording);
+        finish();
+    }
 }
 
 TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
