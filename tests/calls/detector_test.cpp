@@ -614,8 +614,10 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
     EXPECT_EQ(recorded(), "nothing");
     ASSERT_TRUE(eventually([&] { return !calls.is_active(); })) << "it listens until its end";
 
-    ASSERT_TRUE(calls::snooze(calls, "hour"));
-    EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams"));
+    for (const char* period : {"today", "hour"}) {
+        ASSERT_TRUE(calls::snooze(calls, period));
+        EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams")) << period;
+    }
     for (const std::string& expected : {std::string("nothing"), kTeams}) {
         use.programs.clear();
         run(30);
