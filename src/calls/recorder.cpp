@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "record_files/working_files.h"
 
 namespace calls {
@@ -244,6 +245,9 @@ bool Recorder::is_abandoned(Instant now, const Transcriber::Progress& progress) 
     if (std::exchange(phrases_, progress.phrases) != progress.phrases) last_phrase_ = now;
     if (recording_.has_video() || now - last_phrase_ < kLongestSilence) return false;
     base::log_info("созвон: 30 минут тишины — останавливаю запись");
+    // Most likely nobody is there to see the badge's summary, and whoever comes back believes that it
+    // records.
+    platform::notify("Запись остановлена", "Полчаса никто не говорил. Записанное сохранено.");
     return true;
 }
 
