@@ -84,8 +84,9 @@ Calls::~Calls() {
 base::Result<> Calls::start(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                             const std::optional<NoticedCall>& noticed) {
     std::lock_guard change(change_mutex_);
-    Beginning beginning = noticed ? beginning_of(*noticed) : Beginning{};
-    if (noticed && noticed->mutes) beginning.mutes = noticed->mutes->all();
+    const std::optional<NoticedCall> call = noticed || app != offered_.first ? noticed : offered_.second;
+    Beginning beginning = call ? beginning_of(*call) : Beginning{};
+    if (call && call->mutes) beginning.mutes = call->mutes->all();
     return begin(app, is_call, std::move(video), beginning);
 }
 
@@ -93,7 +94,8 @@ Calls::Beginning Calls::beginning_of(const NoticedCall& call) {
     auto running = recording();
     if (!call.last || !running || running->number != *call.last) {
         Beginning heard = std::exchange(ahead_, {});
-        if (heard.instant) heard.instant = std::max(call.first_word, *heard.instant);
+        if (heard.instant)
+            heard.instant = std::max({call.first_word, *heard.instant, services.now() - Ear::kMemory});
         return heard;
     }
     Beginning beginning{std::max(call.first_word, running->origin), running->ears()};
@@ -107,6 +109,7 @@ void Calls::listen_ahead(bool wanted) {
     std::lock_guard change(change_mutex_);
     if (!wanted || is_recording()) {
         ahead_ = {};
+        offered_ = {};
     } else if (!ahead_.instant) {
         ahead_.instant = services.now();
         auto open = [&](audio_in::CaptureSource source) {
@@ -275,13 +278,15 @@ bool Calls::stop(std::optional<uint64_t> number) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (number && (!running || running->number != *number)) return false;
-    end(running);
+    end(running, !number);
     return running != nullptr;
 }
 
-void Calls::end(const std::shared_ptr<Recording>& running) {
+// Who stops it himself may have been speaking while the program played nothing.
+void Calls::end(const std::shared_ptr<Recording>& running, bool by_hand) {
     if (running) {
-        Instant end = running->doubted_since().value_or(services.now());
+        const auto ended = by_hand ? running->hung_up_at() : running->doubted_since();
+        Instant end = ended.value_or(services.now());
         running->stop_at(end);
         std::chrono::duration<double> active = running->pauses.active_between(running->origin, end);
         base::log_info("созвон: запись остановлена ({}, {:.0f}с)", running->app.name, active.count());
@@ -381,8 +386,9 @@ void Calls::set_declined(std::string id) {
     declined_ = std::move(id);
 }
 
-void Calls::offer(const CallApp& app) {
+void Calls::offer(const CallApp& app, const std::optional<NoticedCall>& heard) {
     std::lock_guard change(change_mutex_);
+    offered_ = {app, heard};
     {
         std::lock_guard lock(mutex_);
         saving_ = false;

@@ -95,8 +95,9 @@ public:
     std::optional<std::string> take_declined();
     void set_declined(std::string id);
 
-    // Asks on the badge. The summary of a recording that is still being saved won't cover the question.
-    void offer(const CallApp& app);
+    // Asks on the badge. The summary of a recording that is still being saved won't cover the question. One
+    // that is heard already is recorded from its first word on, too, when the user says yes.
+    void offer(const CallApp& app, const std::optional<NoticedCall>& heard);
 
     // The summary of the last recording for a minute after it was saved, and an error until it is put away.
     base::Json last_saved() const;
@@ -133,7 +134,7 @@ private:
     Beginning beginning_of(const NoticedCall& call);
     base::Result<> begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                          const Beginning& beginning);
-    void end(const std::shared_ptr<Recording>& running);
+    void end(const std::shared_ptr<Recording>& running, bool by_hand = false);
     std::shared_ptr<Recording> plan(const CallApp& app, bool is_call,
                                     const std::optional<VideoOptions>& video, const Beginning& beginning);
     base::Result<> launch(std::shared_ptr<Recording> recording, std::optional<VideoOptions> video);
@@ -146,8 +147,9 @@ private:
     bool some_folder_is_back();
 
     std::mutex assembly_mutex_;
-    std::mutex change_mutex_;   // held through a start, pause or stop, so that their news keep their order
-    Beginning ahead_;           // what is heard of a call that may come; locked by the changes
+    std::mutex change_mutex_;  // held through a start, pause or stop, so that their news keep their order
+    Beginning ahead_;          // what is heard of a call that may come; locked by the changes, as the next
+    std::pair<CallApp, std::optional<NoticedCall>> offered_;
     mutable std::mutex mutex_;  // of the members below; never held for long
     std::condition_variable finished_;
     bool starting_ = false, saving_ = false;

@@ -43,6 +43,7 @@ std::chrono::milliseconds Detector::check() {
     base::Json settings = config::load();
     if (!config::is_on(settings, "calls.enabled") || config::is_first_run(settings)) {
         calls_.listen_ahead(false);
+        seen_.clear();  // nobody follows them any more
         return kPeriod;
     }
     observe(settings);
@@ -111,7 +112,7 @@ void Detector::follow_recording() {
         running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
     if (recorded_->is_noticed())
-        running->doubt(recorded_->may_be_over_since());
+        running->doubt(recorded_->may_be_over_since(), recorded_->is_silent_after_hanging_up());
     else
         recorded_ = nullptr;  // it may come to nothing
 }
@@ -201,7 +202,7 @@ void Detector::decide(ProgramCall& call, const base::Json& settings) {
 
     if (call.declined || (asks && call.asked))
         return base::log_info("созвон {}: уже спросили или ответили «Не писать» — не пишу", app.name);
-    if (asks) return ask(call);
+    if (asks) return ask(call, rule);
     record(call, rule);
 }
 
@@ -232,12 +233,14 @@ bool Detector::is_listening_ahead(const base::Json& settings) const {
     });
 }
 
-void Detector::ask(ProgramCall& call) {
+void Detector::ask(ProgramCall& call, CallRule rule) {
     stop_ended();
     withdraw_other_offers(call);
     call.asked = true;
     calls_.set_detected(call.app, call.app);
-    calls_.offer(call.app);
+    std::optional<NoticedCall> heard;
+    if (rule != CallRule::ask) heard = {call.first_word(), {}, call.mutes()};
+    calls_.offer(call.app, heard);
 }
 
 void Detector::record(ProgramCall& call, CallRule rule) {

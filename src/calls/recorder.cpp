@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "record_files/working_files.h"
 
 namespace calls {
@@ -220,9 +221,9 @@ void Recorder::watch_microphone(Instant now) {
 }
 
 // The user talks and nobody ever answers: most likely we listen in the wrong place. Whoever narrates his
-// screen expects no answer.
+// screen expects no answer, nor does who records a room or a note.
 void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress) {
-    if (!recording_.is_call) return;
+    if (!recording_.is_call || recording_.app.id.empty()) return;
     if (!theirs_ || theirs_->state().heard || progress.own_lines < 2 || told_far_silent_) return;
     if (!is_due(far_side_since_, now, kFarSidePatience)) return;
     if (reopened_ < kMostReopenings) {
@@ -244,6 +245,9 @@ bool Recorder::is_abandoned(Instant now, const Transcriber::Progress& progress) 
     if (std::exchange(phrases_, progress.phrases) != progress.phrases) last_phrase_ = now;
     if (recording_.has_video() || now - last_phrase_ < kLongestSilence) return false;
     base::log_info("созвон: 30 минут тишины — останавливаю запись");
+    // Most likely nobody is there to see the badge's summary, and whoever comes back believes that it
+    // records.
+    platform::notify("Запись остановлена", "Полчаса никто не говорил. Записанное сохранено.");
     return true;
 }
 

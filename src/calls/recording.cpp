@@ -31,14 +31,20 @@ std::optional<Warning> Recording::warning() const {
     return warning_;
 }
 
-void Recording::doubt(std::optional<Instant> since) {
+void Recording::doubt(std::optional<Instant> since, bool has_hung_up) {
     std::lock_guard lock(mutex_);
     doubted_since_ = since;
+    has_hung_up_ = has_hung_up;
 }
 
 std::optional<Instant> Recording::doubted_since() const {
     std::lock_guard lock(mutex_);
     return doubted_since_;
+}
+
+std::optional<Instant> Recording::hung_up_at() const {
+    std::lock_guard lock(mutex_);
+    return has_hung_up_ ? doubted_since_ : std::nullopt;
 }
 
 void Recording::set_ears(Ears ears) {

@@ -76,8 +76,9 @@ public:
     std::function<void(const Warning&)> on_warning = [](const Warning&) {};
 
     // Its call may have ended then. What is heard since waits for the answer: nothing when it goes on.
-    void doubt(std::optional<Instant> since);
+    void doubt(std::optional<Instant> since, bool has_hung_up = true);
     std::optional<Instant> doubted_since() const;
+    std::optional<Instant> hung_up_at() const;  // the same, when the program has let go of all sound
 
     void set_ears(Ears ears);
     Ears ears() const;
@@ -90,6 +91,7 @@ private:
     mutable std::mutex mutex_;
     std::optional<Warning> warning_;
     std::optional<Instant> doubted_since_, stopped_at_;
+    bool has_hung_up_ = false;
     Ears ears_;
     base::CancelFlag stop_;
 };

@@ -259,6 +259,11 @@ const Story kStories[] = {
      {{kZoom, 0, 48, 0, 0, false, 1}, {kZoom, 6, 10, 6, 10}, {kZoom, 14, 16, 14, 16}, {kZoom, 30, 48}},
      {},
      {"us.zoom.xos 6-48"}},
+    {"WhoIsSpeakingMeanwhileAndStopsTheRecordingIsHeardToItsEnd",
+     {{kZoom, 0, 40, 0, 0, false, 16}},
+     {{28, stop}},
+     {"us.zoom.xos 0-28"}},
+    {"ButNotWhoStopsItAfterHangingUp", {{kZoom, 0, 20}}, {{24, stop}}, {"us.zoom.xos 0-20"}},
     // Its sound closes late, and meanwhile a message comes in.
     {"ListeningToAVoiceMessageAndAnsweringWithOneIsNoCall",
      {{kTelegram, 0, 14, 0, 14}, {kTelegram, 20, 21, 20, 21}, {kTelegram, 12, 40, 0, 0, false, 12}},
@@ -388,7 +393,8 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
             detector.check();
         }
     };
-    for (double silence : {30, 50}) {
+    for (double silence : {30, 50, 90}) {
+        events.clear();
         rule(kBrowser, "ask");
         hold(kBrowser);
         go_on(0.25, 0);
@@ -396,10 +402,14 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
         go_on(silence, 0);
         EXPECT_EQ(recorded(), "nothing");
         EXPECT_THAT(sent("call:detected"), SizeIs(silence > 40 ? 1 : 0)) << "it may be a call";
-        go_on(0.5, 0.1f);  // "yes"
+        if (silence > 60)  // the user knows it
+            EXPECT_TRUE(calls::start_named(calls, {}));
+        else
+            go_on(0.5, 0.1f);  // "yes"
         go_on(1, 0);
         ASSERT_EQ(recorded(), kBrowser);
-        EXPECT_GT((calls.services.now() - calls.recording()->origin) / 1s, silence);
+        EXPECT_NEAR((calls.services.now() - calls.recording()->origin) / 1s, std::min(silence, 60.0), 2)
+            << "as far as it is remembered";
         use.programs.clear();
         go_on(30, 0);
         EXPECT_EQ(recorded(), "nothing");
@@ -546,12 +556,16 @@ TEST_F(Detection, ASummaryThatGoesIsNoAnswerToTheNextCall) {
 
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
     rule(kZoom, "audio");
-    start({"Лекция"});
-    hold(kZoom);
-    run(20);
-    use.programs.clear();
-    run(60);
-    EXPECT_EQ(recorded(), "");
+    for (const bool is_call : {true, false}) {
+        start(is_call ? calls::CallApp{"Лекция"} : calls::CallApp{"Zoom", kZoom}, is_call);  // its window
+        const auto recording = calls.recording();
+        hold(kZoom);
+        run(20);
+        use.programs.clear();
+        run(60);
+        EXPECT_EQ(calls.recording(), recording);
+        finish();
+    }
 }
 
 TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
@@ -563,6 +577,10 @@ TEST_F(Detection, SwitchedOffItForgetsTheCallThatItSaw) {
     run(8);
     start(calls.detected().value_or(calls::CallApp{}));
     EXPECT_EQ(recorded(), "");
+    finish();
+    ASSERT_TRUE(calls::set_calls_enabled(calls, true));
+    run(8);
+    EXPECT_THAT(sent("call:detected"), SizeIs(2)) << "switched on in the middle of the next";
 }
 
 TEST_F(Detection, ACallThatWasGoingOnAlreadyIsNotRecordedUnasked) {
@@ -594,9 +612,12 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
     run(2);
     run(60);
     EXPECT_EQ(recorded(), "nothing");
+    ASSERT_TRUE(eventually([&] { return !calls.is_active(); })) << "it listens until its end";
 
-    ASSERT_TRUE(calls::snooze(calls, "hour"));
-    EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams"));
+    for (const char* period : {"today", "hour"}) {
+        ASSERT_TRUE(calls::snooze(calls, period));
+        EXPECT_TRUE(calls::snoozed_until(config::load(), "com.microsoft.teams")) << period;
+    }
     for (const std::string& expected : {std::string("nothing"), kTeams}) {
         use.programs.clear();
         run(30);

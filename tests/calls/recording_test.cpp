@@ -115,12 +115,18 @@ TEST_F(Recordings, ASlowRecogniserCostsNoSoundAndNoWord) {
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
 }
 
-TEST_F(Recordings, AWordRightBeforeTheStopIsWritten) {
+TEST_F(Recordings, AWordRightBeforeAPauseOrTheStopIsWritten) {
     std::string key = start();
     hear(3.072, 0);
     hear(0.45, 0.4f);
+    calls.toggle_pause();
+    hear(0.1, 0);
+    ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 1; }));
+    EXPECT_EQ(silent_ends, 0) << "all of it is in the file when it is recognised";
+    calls.toggle_pause();
+    hear(0.45, 0.3f);
     finish();
-    EXPECT_THAT(texts(key), ElementsAre("40"));
+    EXPECT_THAT(texts(key), ElementsAre("40", "30"));
 }
 
 TEST_F(Recordings, APhraseThatHasWaitedIsHeardInAHurry) {
@@ -259,6 +265,23 @@ TEST_F(Recordings, TheNextCallHasItsFirstWordsAndTheTimeAtWhichTheyWereSaid) {
     EXPECT_NEAR(record(second)["created_at"].get<double>(), static_cast<double>(begun), 10);
 }
 
+// Longer than is remembered, and with sound still on its way when the next call takes over.
+TEST_F(Recordings, ACallThatSeemedToBeOverAndGoesOnLacksNothing) {
+    const std::string first = start();
+    const uint64_t number = calls.recording()->number;
+    hear(4, 0.2f);
+    calls.recording()->doubt(calls.services.now());
+    hear(70, 0.3f);
+    calls.recording()->doubt({});
+    clock.advance(1s);
+    ASSERT_TRUE(calls.start({"Zoom"}, true, {}, calls::NoticedCall{calls.services.now(), number}));
+    hear(5, 0.4f);
+    finish();
+    const std::vector<float> sound = samples_of(wav_track_path(first, "mic"));
+    EXPECT_EQ(sound.size(), 75 * 16'000u);
+    EXPECT_EQ(std::ranges::count(sound, 0), 0);
+}
+
 TEST_F(Recordings, WithoutAMicrophoneNothingStartsAndNothingIsLeft) {
     broken_source = Source::microphone;
     EXPECT_EQ(calls.start({}).error().text, "микрофон не открылся");
@@ -287,12 +310,15 @@ TEST_F(Recordings, WithoutASpeechModelTheQueueTranscribesOnceThereIsOne) {
 
 TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
     unheard = 20;
+    bool ready = false;  // for summary and deliveries
+    jobs.text_ready = [&](auto&) { ready = true; };
     std::string key = start();
     for (auto [mine, theirs] : {std::pair(0.1f, 0.0f), {0, 0.2f}, {0.4f, 0}}) {
         hear(3, mine, theirs);
         hear(2, 0);
     }
     finish();
+    EXPECT_FALSE(ready);
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
     EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
     ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
@@ -382,6 +408,7 @@ TEST_F(Recordings, WhoAnswersWithoutAPauseHasALineOfHisOwn) {
     EXPECT_EQ(call.phrases[1].text, "В пять.") << "though that word seems to come before the other voice";
     EXPECT_NEAR(call.phrases[1].start, 2.1, 0.05);
     EXPECT_FALSE(call.phrases[1].cl.empty());
+    EXPECT_FALSE(call.phrases[1].xv.empty()) << "by which a known voice gets its name";
 
     // The user's microphone hears him alone, as far as is known.
     fs::rename(wav_track_path(recording, "sys"), wav_track_path(recording, "mic"));

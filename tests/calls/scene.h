@@ -125,6 +125,7 @@ protected:
     base::Result<asr::Segments> recognise(std::span<const float> phrase) {
         recogniser_free.wait_for(std::chrono::minutes(2));
         if (no_model) return base::fail("модель не скачана");
+        silent_ends += phrase.back() == 0;
         const long loudness = std::lround(audio_in::peak(phrase) * 100);
         if (loudness == unheard) return base::fail("не вышло");
         asr::Segments words(1);
@@ -170,6 +171,7 @@ protected:
     std::atomic<bool> no_model = false;
     std::atomic<calls::Instant> written_at = calls::Instant();  // in another program
     std::atomic<long> unheard = -1;                             // what is so loud can't be recognised
+    std::atomic<int> silent_ends = 0;                           // of phrases
     std::string said_before;                                    // the loudness
     std::vector<bool> hurried;                                  // by phrase
     std::optional<Source::Kind> broken_source;

@@ -1,3 +1,6 @@
+#include <gio/gio.h>
+
+#include "base/process.h"
 #include "calls/recorder.h"
 #include "calls/scene.h"
 
@@ -13,6 +16,7 @@ namespace {
 class Turns : public CallScene {
 protected:
     void SetUp() override {
+        recording.app = {"Zoom", "us.zoom.xos"};
         recording.audio_path = home / "call.wav";
         recording.origin = calls.services.now();
         recording.on_warning = [this](const calls::Warning& warning) { warnings.push_back(warning.kind); };
@@ -41,12 +45,15 @@ TEST_F(Turns, ASilentFarSideIsReopenedTwiceAndThenReportedOnce) {
     EXPECT_EQ(wav_seconds(home / "call.sys.wav"), 244.0f);
 }
 
-TEST_F(Turns, ANarratedScreenHasNoFarSideToMiss) {
-    recording.is_call = false;
+TEST_F(Turns, ANarratedScreenAndARoomHaveNoFarSideToMiss) {
     say_twice();
-    for (int minute = 1; minute <= 4; ++minute) {
-        hear(60, 0);
-        ASSERT_TRUE(recorder->turn());
+    for (const bool is_call : {false, true}) {
+        recording.is_call = is_call;
+        if (is_call) recording.app = {};  // sound alone was asked for, and no program is in a call
+        for (int minute = 1; minute <= 4; ++minute) {
+            hear(60, 0);
+            ASSERT_TRUE(recorder->turn());
+        }
     }
     EXPECT_THAT(warnings, SizeIs(0));
 }
@@ -72,6 +79,18 @@ TEST_F(Turns, OneSoundOfTheFarSideIsProofEnough) {
 }
 
 TEST_F(Turns, HalfAnHourWithoutAPhraseEndsACallButAPauseDoesNot) {
+    g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);  // stays open
+    auto bus = base::Process::start(
+        {.program = "dbus-monitor", .arguments = {"member=Notify"}, .output = base::Stream::pipe});
+    ASSERT_TRUE(bus);
+    base::LineReader lines(bus->output_fd(), 1000);
+    auto sees = [&](std::string_view text) {
+        base::LineReader::Line line;
+        do line = lines.next({.time = 1min});
+        while (line.kind == line.Kind::text && !line.text.contains(text));
+        return line.kind == line.Kind::text;
+    };
+    ASSERT_TRUE(sees("NameLost"));  // from here on it listens
     clock.advance(29min);
     recording.pauses.set_paused(true, calls.services.now());
     EXPECT_TRUE(recorder->turn());
@@ -82,6 +101,7 @@ TEST_F(Turns, HalfAnHourWithoutAPhraseEndsACallButAPauseDoesNot) {
     EXPECT_TRUE(recorder->turn());
     clock.advance(1min);
     EXPECT_FALSE(recorder->turn());
+    EXPECT_TRUE(sees("Запись остановлена")) << "who comes back believes that it records";
     recording.target.kind = calls::CaptureTarget::screen;
     clock.advance(1min);
     EXPECT_TRUE(recorder->turn());
