@@ -333,10 +333,11 @@ test('at most three notices stand, the newest ones', async () => {
 });
 
 test('a switch or choice that could not be stored shows what holds', async () => {
-  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled'];
+  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled', 'set_call_rule', 'remove_call_app', 'set_hotkey'];
   await page.evaluate(async (commands) => {
     for (const name of commands) fake.replies[name] = { fails: 'на диске не осталось места' };
-    fake.replies.get_config = { model: { device: 'gpu' } };
+    fake.replies.get_config = { model: { device: 'gpu' }, output: { dest: 'near' } };
+    fake.replies.mic_devices = { devices: [], picked: 'headset' };
     fake.replies.ai_config.model = 'stored';
     app.setState({ watchFolder: '/m', obsidianPath: '/half typed' });
     await app.stateApplied();
@@ -345,13 +346,23 @@ test('a switch or choice that could not be stored shows what holds', async () =>
     app.toggleCompress();
     app.toggleWatch();
     app.setDevice('cpu');
+    app.setDest('app');
+    app.pickMic('');
+    app.selectModel('other');
+    app.setCallRule(['zoom'], 'off');
+    app.removeCallApp(['cpthost']);
+    app.storeHotkey('dictate', 'F9', 'F9');
     await app.stateApplied();
   }, refused);
   await page.waitForFunction(() => app.state.device === 'gpu' && app.state.ai.enabled && app.state.ai.model === 'stored');
   await page.waitForFunction(() => !app.state.compressOn && !app.state.watchOn);
+  await page.waitForFunction(() => app.state.destMode === 'near' && app.state.onbMicPicked === 'headset' && app.state.backendModels[0].active);
+  await page.waitForFunction(() => app.state.callsKnownApps.map(({ rule }) => rule).join() === 'audio,ask');
+  await page.waitForFunction(() => app.state.dictationHotkey === 'ctrl+shift+space');
   assert.equal(await page.evaluate(() => app.state.obsidianPath), '/half typed');
-  await page.evaluate(() => { app.toggleAiThink(); return app.stateApplied(); });
-  await page.waitForFunction(() => !app.state.ai.think);
+  // Whoever turns away from a service must not go on sending it his words unawares.
+  await page.evaluate(() => { app.setAiModel('own', 'ollama'); return app.stateApplied(); });
+  await page.waitForFunction(() => app.state.ai.provider === 'polza');
   await page.evaluate((commands) => {
     for (const name of commands) delete fake.replies[name];
     fake.replies.ai_config.model = 'a/b';
@@ -365,7 +376,7 @@ test('a removed call program comes back with its old rules', async () => {
   assert.deepEqual(await rules(), {});
   await page.getByRole('button', { name: 'Вернуть', exact: true }).click();
   assert.deepEqual(await rules(), { zoom: 'audio', cpthost: 'ask' });
-  assert.deepEqual(await commands('set_call_rule'), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
+  assert.deepEqual((await commands('set_call_rule')).slice(-2), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
 });
 
 test('hidden prompts stay hidden when another one is saved', async () => {
