@@ -185,6 +185,37 @@ test('who connects a service means to use it; whoever switched the assistant off
   await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
 });
 
+test('what is chosen while an answer about the services is on its way stays chosen', async () => {
+  const shown = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return [app.state.ai.provider, fake.named('set_config_value').findLast(({ key }) => key === 'ai.provider').value, app.state.aiTestResult];
+  });
+  const asks = { ai_list_models: "app.loadAiModels('proxyapi')", ai_config: 'app.backend.loadAi()', ai_test: 'app.testAi()' };
+  for (const [command, ask] of Object.entries(asks)) {
+    await page.evaluate(async ([name, work]) => {
+      app.setAiModel('a/b', 'polza');
+      await app.stateApplied();
+      window.told = fake.replies[name] || ['openai/gpt-5-mini'];
+      fake.replies[name] = new Promise((done) => { window.answer = done; });
+      window.asked = new Function('app', `return ${work}`)(app);
+    }, [command, ask]);
+    await page.waitForFunction((name) => fake.calls.at(-1).name === name, command);
+    await page.evaluate(async (name) => {
+      app.setAiModel('own', 'ollama');
+      await app.stateApplied();
+      fake.replies[name] = { ...window.told, provider: 'ollama' };
+      window.answer(window.told);
+      await window.asked;
+    }, command);
+    assert.deepEqual(await shown(), ['ollama', 'ollama', ''], command);
+  }
+  await page.evaluate(() => {
+    for (const name of ['ai_list_models', 'ai_test']) delete fake.replies[name];
+    fake.replies.ai_config.provider = 'polza';
+    return app.backend.loadAi();
+  });
+});
+
 test('a key is sent after the address that it is for, and a service that keeps its key keeps its address', async () => {
   await page.evaluate(() => {
     fake.calls.length = 0;
