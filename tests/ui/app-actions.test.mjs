@@ -301,10 +301,12 @@ test('an edit by the model waits for the user and never overwrites newer text', 
 test('a hot key is caught, refused or given up', async () => {
   const capture = (action) => page.evaluate((name) => app.startHotkeyCapture(name)(), action);
   const bound = () => commands('set_hotkey').then((calls) => calls.at(-1));
+  const held = () => commands('hold_hotkeys').then((calls) => calls.map((call) => call.held));
   await capture('capture');
   assert.deepEqual((await commands('say')).at(-1), { text: 'Нажмите комбинацию' });
   await page.keyboard.press('Shift+Z');
   await page.getByText('Нужен Ctrl, Alt или Super').waitFor();
+  assert.deepEqual(await held(), [false, false, false]);  // the program takes its keys back a while after the last of these
   await page.keyboard.press('Control+Shift+Space');
   await page.getByText('Это сочетание уже стоит на «Диктовка»').waitFor();
   await page.keyboard.press('Pause');
@@ -312,7 +314,7 @@ test('a hot key is caught, refused or given up', async () => {
   await capture('rec_pause');
   await page.evaluate(() => ['OSLeft', 'ShiftLeft', 'F8'].forEach((code) => window.dispatchEvent(new KeyboardEvent('keydown', { code }))));
   assert.deepEqual(await bound(), { which: 'rec_pause', combo: 'shift+super+F8' });
-  assert.deepEqual((await commands('hold_hotkeys')).map(({ held }) => held), [false, true, false, true]);
+  assert.equal((await held()).at(-1), true);
   await capture('rec_stop');
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.state.dictationCapture), null);
