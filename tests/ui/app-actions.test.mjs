@@ -369,7 +369,7 @@ test('a switch or choice that could not be stored shows what holds', async () =>
   const refused = ['set_config_value', 'set_compression', 'set_watch_enabled', 'set_call_rule', 'remove_call_app', 'set_hotkey'];
   await page.evaluate(async (commands) => {
     for (const name of commands) fake.replies[name] = { fails: 'на диске не осталось места' };
-    fake.replies.get_config = { model: { device: 'gpu' }, output: { dest: 'near' } };
+    fake.replies.get_config = { ...fake.replies.get_config, model: { device: 'gpu' }, output: { dest: 'near' } };
     fake.replies.mic_devices = { devices: [], picked: 'headset' };
     fake.replies.ai_config.model = 'stored';
     app.setState({ watchFolder: '/m', obsidianPath: '/half typed' });
@@ -412,7 +412,21 @@ test('a removed call program comes back with its old rules', async () => {
   assert.deepEqual((await commands('set_call_rule')).slice(-2), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
 });
 
-test('hidden prompts stay hidden when another one is saved', async () => {
+test('a prompt that is being written outlives the window, and hidden ones stay hidden when it is saved', async () => {
+  const kept = (act) => page.evaluate(async (work) => {
+    new Function('app', work)(app);
+    await app.stateApplied();
+    await app.flushFields();  // as at the close
+    return fake.named('set_config_value').findLast(({ key }) => key === 'ui.prompt_draft').value;
+  }, act);
+  const draft = await kept("app.newPrompt(); app.onPromptField('title')({ target: { value: 'Мой' } })");
+  assert.equal(draft.title, 'Мой');
+  assert.equal(await kept('app.closePrompt()'), null);
+  await page.evaluate((value) => {
+    fake.replies.get_config.ui.prompt_draft = value;
+    return app.backend.loadInitial();
+  }, draft);
+  assert.deepEqual(await page.evaluate(() => app.state.aiPromptDraft), draft);
   await page.evaluate(() => app.newPrompt());
   await page.evaluate(() => app.savePrompt());
   assert.deepEqual(await page.evaluate(() => Object.keys(app.state.aiPromptErrors)), ['title', 'body']);
