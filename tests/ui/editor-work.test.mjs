@@ -467,6 +467,10 @@ test('an export goes from the dialog to its end, whatever order its events come 
   await untilFooter(page, 'Не выгрузилось. Подробности — в журнале.');
   await emit({ key: '/d/другой.mp4', state: 'error', reason: 'Кончилось место на диске.' });
   await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Кончилось место на диске.")');
+  await resize(page, 900, 800);  // the panel is a drawer now, and closed
+  await emit({ state: 'error', reason: 'Ролик не читается' });
+  await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Ролик не читается")');
+  await resize(page, 1280, 800);
   await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
   await page.waitForSelector('.toast:has-text("Ролик выгружен")');
   await emit({ state: 'done', pct: 1, path: '/home/ролик.mp4', reason: 'Ролик сохранён в другой папке.' });

@@ -103,8 +103,9 @@ export class Exports {
     if (quiet) return;
     if (state === 'done') this.#app.addToast(reason || 'Ролик выгружен', reason ? 'warn' : 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
-    // Else only the record's own editor would tell, and the user has left it.
-    if (state === 'error' && key !== this.#editor.key) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
+    // Else only the foot of the record's panel would tell, and the user has left it, or the narrow window hides it.
+    const isShown = key === this.#editor.key && document.querySelector('.ve-export')?.getClientRects().length > 0;
+    if (state === 'error' && !isShown) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
   }
 
   /** A window that opens again learns what became of its exports; an event that came meanwhile is newer. */
