@@ -151,9 +151,13 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByText('AI-обработка текста').click();
   assert.equal(await page.evaluate(() => app.state.ai.enabled), true);  // else the assistant would still ask to be connected
   await page.evaluate(async () => {
-    app.setState({ onbStep: 'calls', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
+    app.setState({ onbStep: 'dict', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
     await app.stateApplied();
   });
+  await page.getByRole('button', { name: 'Мне это не нужно' }).click();
+  await page.getByRole('heading', { name: 'Созвоны запишутся сами' }).waitFor();
+  assert.equal(await page.evaluate(() => app._micOn), true);  // its level stands here now
+  await page.evaluate(() => app.onbToggleFeature('dict'));
   await page.getByRole('button', { name: 'Дальше' }).click();
   await page.getByText('Отметьте хотя бы одну программу').waitFor();
   await page.getByRole('button', { name: 'Программы для встреч' }).click();

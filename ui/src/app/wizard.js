@@ -27,9 +27,8 @@ export const wizard = {
       // A user who touched nothing gets what the screen showed.
       for (const feature of Object.keys(OPTIONAL)) this.writeFeature(feature, !!onbFeatures[feature]);
     }
-    if (step === this.micStep()) this.startMicMonitor();
-    else this.stopMicMonitor();
-    this.setState({ onbStep: step, ...CLOSED_POPS });
+    // Who has just skipped dictation finds the microphone in the step about calls.
+    this.setState({ onbStep: step, ...CLOSED_POPS }, () => (step === this.micStep() ? this.startMicMonitor() : this.stopMicMonitor()));
   },
 
   onbStepShift(direction) {
