@@ -179,6 +179,19 @@ test('a late answer changes nothing; a project of a newer version and an untouch
   await flush(page);
   assert.deepEqual(await page.evaluate(() => [ed.key, ed.vEd.status, ed.p.frame.pad, ed.p.background.preset]), [KEY, 'ready', 64, 'lagoon']);
   assert.deepEqual([await sent(page, 'video_project_save'), await sent(page, 'video_defaults_save')], [[], []]);
+
+  // A photo that is still being copied stays with the record that it was chosen for.
+  await page.evaluate(() => {
+    fake.chosen = ['/дача.jpg'];
+    fake.replies.video_bg_import = new Promise((resolve) => { window.copied = resolve; });
+    window.picking = ed.pickPhoto();
+  });
+  await untilSent(page, 'video_bg_import');
+  await showVideo(page, 1);
+  await page.evaluate((info) => answerLate(info), editorInfo({ project: { v: 2, frame: { pad: 7 } } }));
+  await page.waitForFunction(() => ed.p?.frame.pad === 7);
+  await page.evaluate(() => { copied('/data/photo.jpg'); return picking; });
+  assert.equal(await member(page, 'background.image'), null);
 });
 
 test('a microphone that was filtered live is not filtered twice, and the default chain survives', async (t) => {
