@@ -181,7 +181,17 @@ test('who connects a service means to use it; whoever switched the assistant off
   assert.equal(await after("app.autoPickModels('proxyapi', ['openai/gpt-5-mini'])"), false);
   await page.getByRole('button', { name: 'Подключить' }).waitFor();
   assert.equal(await after("app.setAiModel('a/b', 'polza')"), true);
-  assert.equal(await after("(app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey()))"), true);
+  const saveKey = "app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey())";
+  assert.equal(await after(`(${saveKey})`), true);
+  // It is the shown service's, not the one's that the settings were last open at.
+  for (const [turn, provider] of [['app.openAiSetup()', 'polza'], ["app.setAiProvider('custom')", 'custom']]) {
+    await after(`(app.pickCloudProvider('proxyapi'), ${turn}, ${saveKey})`);
+    assert.deepEqual((await commands('set_llm_key')).at(-1), { provider, key: 'k' });
+  }
+  await page.evaluate(() => {
+    app.aiSetupClose();
+    app.setAiProvider('polza');
+  });
   await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
 });
 
@@ -434,8 +444,13 @@ test('a prompt that is being written outlives the window, and hidden ones stay h
     app.onPromptField('title')({ target: { value: ' Свой ' } });
     app.onPromptField('body')({ target: { value: 'Перескажи' } });
   });
-  await page.evaluate(() => app.savePrompt());
-  const [{ prompts }] = await commands('ai_prompts_save');
+  await page.evaluate(async () => {
+    fake.replies.ai_prompts_save = { fails: 'на диске не осталось места' };
+    await app.savePrompt();
+    delete fake.replies.ai_prompts_save;
+    await app.savePrompt();
+  });
+  const [, { prompts }] = await commands('ai_prompts_save');
   assert.deepEqual(prompts.map(({ id, title, hidden }) => title || [id, hidden]), [['key', true], 'Свой']);
 });
 

@@ -163,6 +163,13 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByRole('button', { name: 'Программы для встреч' }).click();
   await page.getByRole('option', { name: 'Zoom' }).click();
   assert.deepEqual(await page.evaluate(() => fake.named('set_call_rule')), [{ exes: ['zoom'], rule: 'ask' }]);
+  // A browser among them would film the screen whenever a page listens.
+  assert.deepEqual(await page.evaluate(async () => {
+    app.setState({ onbCallRule: 'video' });
+    await app.stateApplied();
+    app.addCallsApp('firefox');
+    return fake.named('set_call_rule').at(-1);
+  }), { exes: ['firefox'], rule: 'ask' });
   await page.getByRole('button', { name: 'Сообщить о проблеме' }).click();
   await page.getByRole('dialog', { name: 'Сообщить о проблеме' }).getByRole('button', { name: 'Закрыть' }).click();
   await page.getByRole('button', { name: 'Мне это не нужно' }).click();
