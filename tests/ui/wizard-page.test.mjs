@@ -176,4 +176,13 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByRole('heading', { name: 'Почти готово' }).waitFor();
   await page.getByText('Дальше рабочий стол спросит об удалённом взаимодействии').waitFor();
   assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
+
+  // Opened again from the settings, it ends with its window: what is set up must work on in the tray.
+  await page.evaluate(async () => {
+    await app.restartOnboarding();
+    await app.stateApplied();
+    fake.emit('ui:close-requested', { requestId: 1 });
+  });
+  await page.waitForFunction(() => fake.calls.at(-1).name === 'ui_close_ready');
+  assert.equal((await page.evaluate(() => fake.named('onboarding_skip'))).length, 1);
 });

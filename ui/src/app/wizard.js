@@ -169,6 +169,11 @@ export const wizard = {
     if (await this.onbFinish()) this.goSettingsPage(page);
   },
 
+  /** While it is open nothing listens for calls or keys. Who only looked into it again means all that to go on in the tray. */
+  leaveWizard() {
+    return this.state.onboardingOpen && this.state.onboarding?.returning && this.backend.skipOnboarding();
+  },
+
   async restartOnboarding() {
     if (await this.backend.restartOnboarding() === undefined) return;
     this.setState((state) => ({
