@@ -498,6 +498,18 @@ test('an export goes from the dialog to its end, whatever order its events come 
     await starting;
   });
   assert.equal((await sent(page, 'video_export_start')).length, 1);
+
+  // A window that is closed right after the start waits until the program has taken it over.
+  assert.deepEqual(await page.evaluate(async () => {
+    fake.replies.video_export_start = new Promise((resolve) => { window.take = resolve; });
+    ed.exports.start();
+    while (fake.named('video_export_start').length < 2) await app.stateApplied();
+    fake.emit('ui:close-requested', { requestId: 3 });
+    for (let i = 0; i < 100; i += 1) await app.stateApplied();
+    return [app.state.closing, fake.named('ui_close_ready')];
+  }), [true, []]);
+  await page.evaluate(() => take(6));
+  await untilSent(page, 'ui_close_ready');
 });
 
 test('the next recording takes the page only from who has not gone on working', async (t) => {

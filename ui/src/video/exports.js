@@ -38,9 +38,17 @@ export class Exports {
     // Taken before the first wait: the user may edit on, or turn to another record.
     const { key, p, trail, cam, background: { loading } } = this.#editor;
     if (!p || outDuration(p) <= 0 || isUnderWay(this.of(key)) || this.#asking) return;
+    const path = await this.#askPath(key, p.export.format).catch((error) => this.#fail(key, error));
+    // Who closes the window now counts on the program to go on with it.
+    if (path) await this.#app.holdWindowFor(this.#handOver({ key, p, cam, path }, trail, loading));
+  }
+
+  #fail(key, error) { this.#put(key, { state: 'error', reason: errorText(error, Infinity) }); }
+
+  async #handOver(wish, trail, loadingPicture) {
+    const { key } = wish;
     try {
-      const path = await this.#askPath(key, p.export.format);
-      const job = path && await this.#prepare({ key, p, cam, path }, trail, loading);
+      const job = await this.#prepare(wish, trail, loadingPicture);
       if (!job) return;
       const id = await this.#app.backend.videoExportStart(job);
       // Its events can overtake the reply.
@@ -49,7 +57,7 @@ export class Exports {
       if (cancelled) this.#cancelStarted(id);
     } catch (error) {
       this.#tokens.delete(key);
-      this.#put(key, { state: 'error', reason: errorText(error, Infinity) });
+      this.#fail(key, error);
     }
   }
 
