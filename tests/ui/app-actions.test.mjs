@@ -219,6 +219,18 @@ test('what is chosen while an answer about the services is on its way stays chos
     }, command);
     assert.deepEqual(await shown(), ['ollama', 'ollama', ''], command);
   }
+  // Of two lists that were asked for, the last one stands, whichever comes first.
+  assert.deepEqual(await page.evaluate(async () => {
+    fake.replies.ai_list_models = new Promise((done) => { window.answer = done; });
+    const first = app.loadAiModels('proxyapi', true);
+    await app.stateApplied();
+    fake.replies.ai_list_models = ['own'];
+    await app.loadAiModels('custom', true);
+    window.answer(['other']);
+    await first;
+    await app.stateApplied();
+    return [app.state.aiModelsFor, app.state.aiModels];
+  }), ['custom', ['own']]);
   await page.evaluate(() => {
     for (const name of ['ai_list_models', 'ai_test']) delete fake.replies[name];
     fake.replies.ai_config.provider = 'polza';

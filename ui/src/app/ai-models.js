@@ -48,8 +48,11 @@ export const aiModels = {
     const provider = this.aiProviderFor(scope);
     if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
     const choice = choiceOf(this.state);
+    const asked = {};
+    this._modelsAsked = asked;
     this.setState({ aiModelsLoading: true });
     const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => null));
+    if (this._modelsAsked !== asked) return;  // another service's list is on its way
     this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
     // Who has chosen something else meanwhile, a local model maybe, means that.
     if (provider !== 'ollama' && models.length && choice === choiceOf(this.state)) this.autoPickModels(provider, models);
