@@ -178,11 +178,15 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
 
   // Opened again from the settings, it ends with its window: what is set up must work on in the tray.
-  await page.evaluate(async () => {
-    await app.restartOnboarding();
-    await app.stateApplied();
-    fake.emit('ui:close-requested', { requestId: 1 });
-  });
-  await page.waitForFunction(() => fake.calls.at(-1).name === 'ui_close_ready');
-  assert.equal((await page.evaluate(() => fake.named('onboarding_skip'))).length, 1);
+  for (const restarts of [false, true]) {
+    await page.evaluate(async (forPermissions) => {
+      await app.restartOnboarding();
+      if (forPermissions) await app.onbRestart();  // after that it goes on
+      await app.stateApplied();
+      app._closingRequest = null;
+      fake.emit('ui:close-requested', { requestId: Number(forPermissions) });
+    }, restarts);
+    await page.waitForFunction((id) => fake.named('ui_close_ready').at(-1)?.requestId === id, Number(restarts));
+    assert.equal((await page.evaluate(() => fake.named('onboarding_skip'))).length, 1);
+  }
 });

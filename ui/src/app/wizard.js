@@ -71,7 +71,8 @@ export const wizard = {
 
   /** The mark is a setting, so that the wizard doesn't offer the restart again after it. */
   async onbRestart() {
-    this.setState({ onbPermsRestarted: true });
+    // After it the wizard goes on, so it must not end with this window.
+    this.setState(({ onboarding }) => ({ onbPermsRestarted: true, onboarding: { ...onboarding, returning: false } }));
     await this.backend.setConfig('onboarding.perms_restarted', true);
     this.backend.restartApp();
   },
