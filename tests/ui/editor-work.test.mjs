@@ -483,6 +483,11 @@ test('an export goes from the dialog to its end, whatever order its events come 
   await resize(page, 900, 800);  // the panel is a drawer now, and closed
   await emit({ state: 'error', reason: 'Ролик не читается' });
   await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Ролик не читается")');
+  await page.evaluate(() => {
+    fake.replies.video_export_start = { fails: 'Не хватает места' };
+    return ed.exports.start();
+  });
+  await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Не хватает места")');
   await resize(page, 1280, 800);
   await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
   await page.waitForSelector('.toast:has-text("Ролик выгружен")');
@@ -497,13 +502,13 @@ test('an export goes from the dialog to its end, whatever order its events come 
     ed.exports.cancel(ed.key);
     await starting;
   });
-  assert.equal((await sent(page, 'video_export_start')).length, 1);
+  assert.equal((await sent(page, 'video_export_start')).length, 2);
 
   // A window that is closed right after the start waits until the program has taken it over.
   assert.deepEqual(await page.evaluate(async () => {
     fake.replies.video_export_start = new Promise((resolve) => { window.take = resolve; });
     ed.exports.start();
-    while (fake.named('video_export_start').length < 2) await app.stateApplied();
+    while (fake.named('video_export_start').length < 3) await app.stateApplied();
     fake.emit('ui:close-requested', { requestId: 3 });
     for (let i = 0; i < 100; i += 1) await app.stateApplied();
     return [app.state.closing, fake.named('ui_close_ready')];

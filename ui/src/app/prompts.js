@@ -61,6 +61,7 @@ export const prompts = {
 
   setPromptField(field, value) {
     this.setState(({ aiPromptDraft }) => ({ aiPromptDraft: { ...aiPromptDraft, [field]: value } }));
+    this.keepPromptDraft();
   },
 
   /** Always from what is stored: the shown list lacks hidden prompts, and they would come back. */

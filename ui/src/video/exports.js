@@ -43,7 +43,16 @@ export class Exports {
     if (path) await this.#app.holdWindowFor(this.#handOver({ key, p, cam, path }, trail, loading));
   }
 
-  #fail(key, error) { this.#put(key, { state: 'error', reason: errorText(error, Infinity) }); }
+  #fail(key, error) {
+    this.#put(key, { state: 'error', reason: errorText(error, Infinity) });
+    this.#tellFailure(key, error);
+  }
+
+  /** The foot of the record's panel tells it, unless the user has left that or the narrow window hides it. */
+  #tellFailure(key, reason) {
+    const isShown = key === this.#editor.key && document.querySelector('.ve-export')?.getClientRects().length > 0;
+    if (!isShown) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
+  }
 
   async #handOver(wish, trail, loadingPicture) {
     const { key } = wish;
@@ -111,9 +120,7 @@ export class Exports {
     if (quiet) return;
     if (state === 'done') this.#app.addToast(reason || 'Ролик выгружен', reason ? 'warn' : 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
-    // Else only the foot of the record's panel would tell, and the user has left it, or the narrow window hides it.
-    const isShown = key === this.#editor.key && document.querySelector('.ve-export')?.getClientRects().length > 0;
-    if (state === 'error' && !isShown) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
+    if (state === 'error') this.#tellFailure(key, reason);
   }
 
   /** A window that opens again learns what became of its exports; an event that came meanwhile is newer. */
