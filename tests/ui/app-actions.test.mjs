@@ -181,8 +181,61 @@ test('who connects a service means to use it; whoever switched the assistant off
   assert.equal(await after("app.autoPickModels('proxyapi', ['openai/gpt-5-mini'])"), false);
   await page.getByRole('button', { name: 'Подключить' }).waitFor();
   assert.equal(await after("app.setAiModel('a/b', 'polza')"), true);
-  assert.equal(await after("(app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey()))"), true);
+  const saveKey = "app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey())";
+  assert.equal(await after(`(${saveKey})`), true);
+  // It is the shown service's, not the one's that the settings were last open at.
+  for (const [turn, provider] of [['app.openAiSetup()', 'polza'], ["app.setAiProvider('custom')", 'custom']]) {
+    await after(`(app.pickCloudProvider('proxyapi'), ${turn}, ${saveKey})`);
+    assert.deepEqual((await commands('set_llm_key')).at(-1), { provider, key: 'k' });
+  }
+  await page.evaluate(() => {
+    app.aiSetupClose();
+    app.setAiProvider('polza');
+  });
   await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
+});
+
+test('what is chosen while an answer about the services is on its way stays chosen', async () => {
+  const shown = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return [app.state.ai.provider, fake.named('set_config_value').findLast(({ key }) => key === 'ai.provider').value, app.state.aiTestResult];
+  });
+  const asks = { ai_list_models: "app.loadAiModels('proxyapi')", ai_config: 'app.backend.loadAi()', ai_test: 'app.testAi()' };
+  for (const [command, ask] of Object.entries(asks)) {
+    await page.evaluate(async ([name, work]) => {
+      app.setAiModel('a/b', 'polza');
+      await app.stateApplied();
+      window.told = fake.replies[name] || ['openai/gpt-5-mini'];
+      fake.replies[name] = new Promise((done) => { window.answer = done; });
+      window.asked = new Function('app', `return ${work}`)(app);
+    }, [command, ask]);
+    await page.waitForFunction((name) => fake.calls.at(-1).name === name, command);
+    await page.evaluate(async (name) => {
+      app.setAiModel('own', 'ollama');
+      await app.stateApplied();
+      fake.replies[name] = { ...window.told, provider: 'ollama' };
+      window.answer(window.told);
+      await window.asked;
+    }, command);
+    assert.deepEqual(await shown(), ['ollama', 'ollama', ''], command);
+  }
+  // Of two lists that were asked for, the last one stands, whichever comes first.
+  assert.deepEqual(await page.evaluate(async () => {
+    fake.replies.ai_list_models = new Promise((done) => { window.answer = done; });
+    const first = app.loadAiModels('proxyapi', true);
+    await app.stateApplied();
+    fake.replies.ai_list_models = ['own'];
+    await app.loadAiModels('custom', true);
+    window.answer(['other']);
+    await first;
+    await app.stateApplied();
+    return [app.state.aiModelsFor, app.state.aiModels];
+  }), ['custom', ['own']]);
+  await page.evaluate(() => {
+    for (const name of ['ai_list_models', 'ai_test']) delete fake.replies[name];
+    fake.replies.ai_config.provider = 'polza';
+    return app.backend.loadAi();
+  });
 });
 
 test('a key is sent after the address that it is for, and a service that keeps its key keeps its address', async () => {
@@ -270,10 +323,12 @@ test('an edit by the model waits for the user and never overwrites newer text', 
 test('a hot key is caught, refused or given up', async () => {
   const capture = (action) => page.evaluate((name) => app.startHotkeyCapture(name)(), action);
   const bound = () => commands('set_hotkey').then((calls) => calls.at(-1));
+  const held = () => commands('hold_hotkeys').then((calls) => calls.map((call) => call.held));
   await capture('capture');
   assert.deepEqual((await commands('say')).at(-1), { text: 'Нажмите комбинацию' });
   await page.keyboard.press('Shift+Z');
   await page.getByText('Нужен Ctrl, Alt или Super').waitFor();
+  assert.deepEqual(await held(), [false, false, false]);  // the program takes its keys back a while after the last of these
   await page.keyboard.press('Control+Shift+Space');
   await page.getByText('Это сочетание уже стоит на «Диктовка»').waitFor();
   await page.keyboard.press('Pause');
@@ -281,7 +336,7 @@ test('a hot key is caught, refused or given up', async () => {
   await capture('rec_pause');
   await page.evaluate(() => ['OSLeft', 'ShiftLeft', 'F8'].forEach((code) => window.dispatchEvent(new KeyboardEvent('keydown', { code }))));
   assert.deepEqual(await bound(), { which: 'rec_pause', combo: 'shift+super+F8' });
-  assert.deepEqual((await commands('hold_hotkeys')).map(({ held }) => held), [false, true, false, true]);
+  assert.equal((await held()).at(-1), true);
   await capture('rec_stop');
   await page.keyboard.press('Escape');
   assert.equal(await page.evaluate(() => app.state.dictationCapture), null);
@@ -333,10 +388,11 @@ test('at most three notices stand, the newest ones', async () => {
 });
 
 test('a switch or choice that could not be stored shows what holds', async () => {
-  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled'];
+  const refused = ['set_config_value', 'set_compression', 'set_watch_enabled', 'set_call_rule', 'remove_call_app', 'set_hotkey'];
   await page.evaluate(async (commands) => {
     for (const name of commands) fake.replies[name] = { fails: 'на диске не осталось места' };
-    fake.replies.get_config = { model: { device: 'gpu' } };
+    fake.replies.get_config = { ...fake.replies.get_config, model: { device: 'gpu' }, output: { dest: 'near' } };
+    fake.replies.mic_devices = { devices: [], picked: 'headset' };
     fake.replies.ai_config.model = 'stored';
     app.setState({ watchFolder: '/m', obsidianPath: '/half typed' });
     await app.stateApplied();
@@ -345,13 +401,23 @@ test('a switch or choice that could not be stored shows what holds', async () =>
     app.toggleCompress();
     app.toggleWatch();
     app.setDevice('cpu');
+    app.setDest('app');
+    app.pickMic('');
+    app.selectModel('other');
+    app.setCallRule(['zoom'], 'off');
+    app.removeCallApp(['cpthost']);
+    app.storeHotkey('dictate', 'F9', 'F9');
     await app.stateApplied();
   }, refused);
   await page.waitForFunction(() => app.state.device === 'gpu' && app.state.ai.enabled && app.state.ai.model === 'stored');
   await page.waitForFunction(() => !app.state.compressOn && !app.state.watchOn);
+  await page.waitForFunction(() => app.state.destMode === 'near' && app.state.onbMicPicked === 'headset' && app.state.backendModels[0].active);
+  await page.waitForFunction(() => app.state.callsKnownApps.map(({ rule }) => rule).join() === 'audio,ask');
+  await page.waitForFunction(() => app.state.dictationHotkey === 'ctrl+shift+space');
   assert.equal(await page.evaluate(() => app.state.obsidianPath), '/half typed');
-  await page.evaluate(() => { app.toggleAiThink(); return app.stateApplied(); });
-  await page.waitForFunction(() => !app.state.ai.think);
+  // Whoever turns away from a service must not go on sending it his words unawares.
+  await page.evaluate(() => { app.setAiModel('own', 'ollama'); return app.stateApplied(); });
+  await page.waitForFunction(() => app.state.ai.provider === 'polza');
   await page.evaluate((commands) => {
     for (const name of commands) delete fake.replies[name];
     fake.replies.ai_config.model = 'a/b';
@@ -365,10 +431,24 @@ test('a removed call program comes back with its old rules', async () => {
   assert.deepEqual(await rules(), {});
   await page.getByRole('button', { name: 'Вернуть', exact: true }).click();
   assert.deepEqual(await rules(), { zoom: 'audio', cpthost: 'ask' });
-  assert.deepEqual(await commands('set_call_rule'), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
+  assert.deepEqual((await commands('set_call_rule')).slice(-2), [{ exes: ['zoom'], rule: 'audio' }, { exes: ['cpthost'], rule: 'ask' }]);
 });
 
-test('hidden prompts stay hidden when another one is saved', async () => {
+test('a prompt that is being written outlives the window, and hidden ones stay hidden when it is saved', async () => {
+  const kept = (act) => page.evaluate(async (work) => {
+    new Function('app', work)(app);
+    await app.stateApplied();
+    await app.flushFields();  // as at the close
+    return fake.named('set_config_value').findLast(({ key }) => key === 'ui.prompt_draft').value;
+  }, act);
+  const draft = await kept("app.newPrompt(); app.onPromptField('title')({ target: { value: 'Мой' } })");
+  assert.equal(draft.title, 'Мой');
+  assert.equal(await kept('app.closePrompt()'), null);
+  await page.evaluate((value) => {
+    fake.replies.get_config.ui.prompt_draft = value;
+    return app.backend.loadInitial();
+  }, draft);
+  assert.deepEqual(await page.evaluate(() => app.state.aiPromptDraft), draft);
   await page.evaluate(() => app.newPrompt());
   await page.evaluate(() => app.savePrompt());
   assert.deepEqual(await page.evaluate(() => Object.keys(app.state.aiPromptErrors)), ['title', 'body']);
@@ -376,8 +456,13 @@ test('hidden prompts stay hidden when another one is saved', async () => {
     app.onPromptField('title')({ target: { value: ' Свой ' } });
     app.onPromptField('body')({ target: { value: 'Перескажи' } });
   });
-  await page.evaluate(() => app.savePrompt());
-  const [{ prompts }] = await commands('ai_prompts_save');
+  await page.evaluate(async () => {
+    fake.replies.ai_prompts_save = { fails: 'на диске не осталось места' };
+    await app.savePrompt();
+    delete fake.replies.ai_prompts_save;
+    await app.savePrompt();
+  });
+  const [, { prompts }] = await commands('ai_prompts_save');
   assert.deepEqual(prompts.map(({ id, title, hidden }) => title || [id, hidden]), [['key', true], 'Свой']);
 });
 

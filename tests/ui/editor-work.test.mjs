@@ -179,6 +179,19 @@ test('a late answer changes nothing; a project of a newer version and an untouch
   await flush(page);
   assert.deepEqual(await page.evaluate(() => [ed.key, ed.vEd.status, ed.p.frame.pad, ed.p.background.preset]), [KEY, 'ready', 64, 'lagoon']);
   assert.deepEqual([await sent(page, 'video_project_save'), await sent(page, 'video_defaults_save')], [[], []]);
+
+  // A photo that is still being copied stays with the record that it was chosen for.
+  await page.evaluate(() => {
+    fake.chosen = ['/дача.jpg'];
+    fake.replies.video_bg_import = new Promise((resolve) => { window.copied = resolve; });
+    window.picking = ed.pickPhoto();
+  });
+  await untilSent(page, 'video_bg_import');
+  await showVideo(page, 1);
+  await page.evaluate((info) => answerLate(info), editorInfo({ project: { v: 2, frame: { pad: 7 } } }));
+  await page.waitForFunction(() => ed.p?.frame.pad === 7);
+  await page.evaluate(() => { copied('/data/photo.jpg'); return picking; });
+  assert.equal(await member(page, 'background.image'), null);
 });
 
 test('a microphone that was filtered live is not filtered twice, and the default chain survives', async (t) => {
@@ -467,6 +480,15 @@ test('an export goes from the dialog to its end, whatever order its events come 
   await untilFooter(page, 'Не выгрузилось. Подробности — в журнале.');
   await emit({ key: '/d/другой.mp4', state: 'error', reason: 'Кончилось место на диске.' });
   await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Кончилось место на диске.")');
+  await resize(page, 900, 800);  // the panel is a drawer now, and closed
+  await emit({ state: 'error', reason: 'Ролик не читается' });
+  await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Ролик не читается")');
+  await page.evaluate(() => {
+    fake.replies.video_export_start = { fails: 'Не хватает места' };
+    return ed.exports.start();
+  });
+  await page.waitForSelector('.toast:has-text("Ролик не выгрузился. Не хватает места")');
+  await resize(page, 1280, 800);
   await emit({ state: 'done', pct: 1, path: '/d/ролик.mp4' });
   await page.waitForSelector('.toast:has-text("Ролик выгружен")');
   await emit({ state: 'done', pct: 1, path: '/home/ролик.mp4', reason: 'Ролик сохранён в другой папке.' });
@@ -480,7 +502,19 @@ test('an export goes from the dialog to its end, whatever order its events come 
     ed.exports.cancel(ed.key);
     await starting;
   });
-  assert.equal((await sent(page, 'video_export_start')).length, 1);
+  assert.equal((await sent(page, 'video_export_start')).length, 2);
+
+  // A window that is closed right after the start waits until the program has taken it over.
+  assert.deepEqual(await page.evaluate(async () => {
+    fake.replies.video_export_start = new Promise((resolve) => { window.take = resolve; });
+    ed.exports.start();
+    while (fake.named('video_export_start').length < 3) await app.stateApplied();
+    fake.emit('ui:close-requested', { requestId: 3 });
+    for (let i = 0; i < 100; i += 1) await app.stateApplied();
+    return [app.state.closing, fake.named('ui_close_ready')];
+  }), [true, []]);
+  await page.evaluate(() => take(6));
+  await untilSent(page, 'ui_close_ready');
 });
 
 test('the next recording takes the page only from who has not gone on working', async (t) => {

@@ -151,18 +151,42 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByText('AI-обработка текста').click();
   assert.equal(await page.evaluate(() => app.state.ai.enabled), true);  // else the assistant would still ask to be connected
   await page.evaluate(async () => {
-    app.setState({ onbStep: 'calls', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
+    app.setState({ onbStep: 'dict', onbFeatures: { calls: true, dict: true }, callsKnownApps: [{ exe: 'zoom', title: 'Zoom', rule: 'off', on: false }] });
     await app.stateApplied();
   });
+  await page.getByRole('button', { name: 'Мне это не нужно' }).click();
+  await page.getByRole('heading', { name: 'Созвоны запишутся сами' }).waitFor();
+  assert.equal(await page.evaluate(() => app._micOn), true);  // its level stands here now
+  await page.evaluate(() => app.onbToggleFeature('dict'));
   await page.getByRole('button', { name: 'Дальше' }).click();
   await page.getByText('Отметьте хотя бы одну программу').waitFor();
   await page.getByRole('button', { name: 'Программы для встреч' }).click();
   await page.getByRole('option', { name: 'Zoom' }).click();
   assert.deepEqual(await page.evaluate(() => fake.named('set_call_rule')), [{ exes: ['zoom'], rule: 'ask' }]);
+  // A browser among them would film the screen whenever a page listens.
+  assert.deepEqual(await page.evaluate(async () => {
+    app.setState({ onbCallRule: 'video' });
+    await app.stateApplied();
+    app.addCallsApp('firefox');
+    return fake.named('set_call_rule').at(-1);
+  }), { exes: ['firefox'], rule: 'ask' });
   await page.getByRole('button', { name: 'Сообщить о проблеме' }).click();
   await page.getByRole('dialog', { name: 'Сообщить о проблеме' }).getByRole('button', { name: 'Закрыть' }).click();
   await page.getByRole('button', { name: 'Мне это не нужно' }).click();
   await page.getByRole('heading', { name: 'Почти готово' }).waitFor();
   await page.getByText('Дальше рабочий стол спросит об удалённом взаимодействии').waitFor();
   assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
+
+  // Opened again from the settings, it ends with its window: what is set up must work on in the tray.
+  for (const restarts of [false, true]) {
+    await page.evaluate(async (forPermissions) => {
+      await app.restartOnboarding();
+      if (forPermissions) await app.onbRestart();  // after that it goes on
+      await app.stateApplied();
+      app._closingRequest = null;
+      fake.emit('ui:close-requested', { requestId: Number(forPermissions) });
+    }, restarts);
+    await page.waitForFunction((id) => fake.named('ui_close_ready').at(-1)?.requestId === id, Number(restarts));
+    assert.equal((await page.evaluate(() => fake.named('onboarding_skip'))).length, 1);
+  }
 });

@@ -40,14 +40,22 @@ export function pickLatest(models, vendor, preferred) {
   return (preferred && candidates.find((name) => preferred.test(name))) || candidates[0];
 }
 
+/** Which model answers, and where. */
+const choiceOf = ({ ai }) => [providerOf(ai), ai?.model, ai?.ollama?.model].join();
+
 export const aiModels = {
   async loadAiModels(scope, force = false) {
     const provider = this.aiProviderFor(scope);
     if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
+    const choice = choiceOf(this.state);
+    const asked = {};
+    this._modelsAsked = asked;
     this.setState({ aiModelsLoading: true });
     const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => null));
+    if (this._modelsAsked !== asked) return;  // another service's list is on its way
     this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
-    if (provider !== 'ollama' && models.length) this.autoPickModels(provider, models);
+    // Who has chosen something else meanwhile, a local model maybe, means that.
+    if (provider !== 'ollama' && models.length && choice === choiceOf(this.state)) this.autoPickModels(provider, models);
   },
 
   onAiModelFilter(e) { this.setState({ aiModelFilter: e.target.value }); },

@@ -189,13 +189,15 @@ export const aiServices = {
   },
 
   async testAi() {
+    const provider = this.aiProvider();
+    const finish = (result) => this.setState({ aiTesting: false, ...(provider === this.aiProvider() && result) });
     this.setState({ aiTesting: true, aiTestResult: '', aiTestFailed: false });
     try {
-      const reply = await this.backend.aiTest(this.aiProvider(), this.aiBaseForRequest());
-      this.setState({ aiTesting: false, aiTestResult: String(reply?.message ?? reply ?? '') });
+      const reply = await this.backend.aiTest(provider, this.aiBaseForRequest());
+      finish({ aiTestResult: String(reply?.message ?? reply ?? '') });
       await this.loadAiModels(undefined, true);
     } catch (error) {
-      this.setState({ aiTesting: false, aiTestResult: '', aiTestFailed: true });
+      finish({ aiTestFailed: true });
       this.addError(errorText(error, 240));
     }
   },

@@ -41,7 +41,6 @@ export const hotkeys = {
       this._modifiersDown = new Set();
       this.setState({ dictationCapture: action });
       this.say('Нажмите комбинацию');
-      this.backend.holdHotkeys(false);
       window.addEventListener('keydown', this.onHotkeyCapture, true);
       window.addEventListener('keyup', this.onHotkeyCapture, true);
       window.addEventListener('pointerdown', this.cancelHotkeyCapture, true);  // the next keys are meant for something else
@@ -49,8 +48,9 @@ export const hotkeys = {
     };
   },
 
-  /** Each key gives the whole time again: who is told why it won't do has to read that first. */
+  /** Each key gives the whole time again, here and in the program: who is told why it won't do has to read that first. */
   awaitHotkey() {
+    this.backend.holdHotkeys(false);
     clearTimeout(this._captureTimer);
     this._captureTimer = setTimeout(() => {
       if (!this.state.dictationCapture) return;

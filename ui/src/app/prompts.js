@@ -39,7 +39,15 @@ export const prompts = {
     });
   },
 
-  closePrompt() { this.setState({ aiPromptDraft: null, aiPromptErrors: {} }); },
+  closePrompt() {
+    this.setState({ aiPromptDraft: null, aiPromptErrors: {} });
+    this.keepPromptDraft();
+  },
+
+  /** What is being written outlives the window, as it does a look at another page. */
+  keepPromptDraft() {
+    this.writeLater('prompt draft', () => this.backend.setConfig('ui.prompt_draft', this.state.aiPromptDraft));
+  },
 
   onPromptField(field) {
     return (e) => {
@@ -47,11 +55,13 @@ export const prompts = {
       this.setState(({ aiPromptDraft, aiPromptErrors }) => ({
         aiPromptDraft: { ...aiPromptDraft, [field]: value }, aiPromptErrors: { ...aiPromptErrors, [field]: '' },
       }));
+      this.keepPromptDraft();
     };
   },
 
   setPromptField(field, value) {
     this.setState(({ aiPromptDraft }) => ({ aiPromptDraft: { ...aiPromptDraft, [field]: value } }));
+    this.keepPromptDraft();
   },
 
   /** Always from what is stored: the shown list lacks hidden prompts, and they would come back. */

@@ -237,7 +237,7 @@ export const saving = {
     document.activeElement?.blur?.();
     this.setState({ closing: true });
     try {
-      const all = Promise.all([this.flushFields(), this.flushHistoryEdits(), this.videoEd.flush()]);
+      const all = Promise.all([this.flushFields(), this.flushHistoryEdits(), this.videoEd.flush(), this.leaveWizard()]);
       await within(all, CLOSE_SAVE_TIMEOUT_MS, 'сохранение не завершилось за 30 секунд');
     } catch (error) {
       this.setState({ closing: false });

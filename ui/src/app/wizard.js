@@ -27,9 +27,8 @@ export const wizard = {
       // A user who touched nothing gets what the screen showed.
       for (const feature of Object.keys(OPTIONAL)) this.writeFeature(feature, !!onbFeatures[feature]);
     }
-    if (step === this.micStep()) this.startMicMonitor();
-    else this.stopMicMonitor();
-    this.setState({ onbStep: step, ...CLOSED_POPS });
+    // Who has just skipped dictation finds the microphone in the step about calls.
+    this.setState({ onbStep: step, ...CLOSED_POPS }, () => (step === this.micStep() ? this.startMicMonitor() : this.stopMicMonitor()));
   },
 
   onbStepShift(direction) {
@@ -72,7 +71,8 @@ export const wizard = {
 
   /** The mark is a setting, so that the wizard doesn't offer the restart again after it. */
   async onbRestart() {
-    this.setState({ onbPermsRestarted: true });
+    // After it the wizard goes on, so it must not end with this window.
+    this.setState(({ onboarding }) => ({ onbPermsRestarted: true, onboarding: { ...onboarding, returning: false } }));
     await this.backend.setConfig('onboarding.perms_restarted', true);
     this.backend.restartApp();
   },
@@ -168,6 +168,11 @@ export const wizard = {
 
   async onbFinishThen(page) {
     if (await this.onbFinish()) this.goSettingsPage(page);
+  },
+
+  /** While it is open nothing listens for calls or keys. Who only looked into it again means all that to go on in the tray. */
+  leaveWizard() {
+    return this.state.onboardingOpen && this.state.onboarding?.returning && this.backend.skipOnboarding();
   },
 
   async restartOnboarding() {

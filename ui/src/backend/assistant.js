@@ -3,7 +3,15 @@ import { errorText } from '../format.js';
 
 export const assistantMethods = {
   /** The reply is returned too: the state holds it only after the next frame. */
-  loadAi() { return this.afterWrites(() => this.quietly('ai_config', {}, (ai) => ({ ai }))); },
+  loadAi() {
+    return this.afterWrites(async () => {
+      const written = this._configWrite;
+      const ai = await this.quietly('ai_config');  // which asks a local server, too: that may take seconds
+      if (written !== this._configWrite) return this.loadAi();
+      if (ai) this.app.setState({ ai });
+      return ai;
+    });
+  },
   loadOllamaCatalog() { return this.quietly('ollama_catalog', {}, (ollamaCatalog) => ({ ollamaCatalog })); },
   async wakeOllama() {
     try {

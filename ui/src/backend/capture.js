@@ -61,10 +61,14 @@ export const captureMethods = {
     });
   },
   setCallRule(exes, rule) {
-    return this.loudly('set_call_rule', { exes, rule }, { done: (status) => this.applyCallsStatus(status) });
+    return this.loudly('set_call_rule', { exes, rule }, {
+      done: (status) => this.applyCallsStatus(status), failed: () => this.loadCalls(),
+    });
   },
   removeCallApp(exes) {
-    return this.loudly('remove_call_app', { exes }, { done: (status) => this.applyCallsStatus(status) });
+    return this.loudly('remove_call_app', { exes }, {
+      done: (status) => this.applyCallsStatus(status), failed: () => this.loadCalls(),
+    });
   },
   callsStart() { return this.loudly('calls_start', { appName: null }, { label: 'Запись созвона: ' }); },
   callsStop() { return this.quietly('calls_stop'); },
@@ -117,7 +121,9 @@ export const captureMethods = {
   holdHotkeys(held) { return this.quietly('hold_hotkeys', { held }); },
   setHotkey(which, combo) {
     return this.loudly('set_hotkey', { which, combo }, {
-      label: 'Горячая клавиша: ', done: (status) => this.applyDictationStatus(status, [which]),
+      label: 'Горячая клавиша: ',
+      done: (status) => this.applyDictationStatus(status, [which]),
+      failed: () => this.loadDictation(),
     });
   },
   async startChatDictation() {

@@ -73,14 +73,15 @@ export const settingOf = (field) => FROM_CONFIG.find(([name]) => name === field)
 const stateFrom = (config, settings) => Object.fromEntries(settings.map(([field, path, fallback, read]) => (
   [field, read(readSetting(config, path, fallback), fallback)])));
 
+const destMode = (config) => oneOf('app', 'near', 'folder')(
+  readSetting(config, 'output.dest'), isOn(readSetting(config, 'output.kb_enabled', 0)) ? 'folder' : 'app');
+
 /** What the setting's switch or choice stands at; nothing for a text, which may be half typed. */
-export const choiceFromConfig = (config, setting) => (
-  stateFrom(config, FROM_CONFIG.filter(([, path, , read]) => path === setting && read !== text)));
+export const choiceFromConfig = (config, setting) => (setting === 'output.dest' ? { destMode: destMode(config) }
+  : stateFrom(config, FROM_CONFIG.filter(([, path, , read]) => path === setting && read !== text)));
 
 export function stateFromConfig(config) {
-  const state = stateFrom(config, FROM_CONFIG);
-  const toFolder = isOn(readSetting(config, 'output.kb_enabled', 0));
-  state.destMode = oneOf('app', 'near', 'folder')(readSetting(config, 'output.dest'), toFolder ? 'folder' : 'app');
+  const state = { ...stateFrom(config, FROM_CONFIG), destMode: destMode(config) };
   // A stored key never reaches the field: it holds only what is being typed.
   state.notionSecret = '';
   return state;

@@ -33,6 +33,7 @@ export const startMethods = {
     this.loadStatuses();
     this.applyPlatform(platform);
     this.applySettings({ config, settings, integrations, models, components, version, speakers });
+    if (!afterReset) this.app.setState({ aiPromptDraft: readSetting(config, 'ui.prompt_draft', null) });
     if (PLANS_TAB) this.loadPlanVotes();
     this.restoreHistory();
     this.loadBench();

@@ -23,9 +23,11 @@ export const systemMethods = {
     this._configWrite = this.loudly('set_config_value', { key, value }, { failed: () => this.showStored(key) });
     return this._configWrite;
   },
-  /** On a full disk, say, a switch goes back: it would promise what isn't done, that nothing is sent even. */
+  /** On a full disk, say, a switch or choice goes back: it would promise what isn't done, that nothing is sent even. */
   showStored(key) {
-    if (['ai.enabled', 'ai.think'].includes(key)) return this.loadAi();
+    if (/^ai\.(?!summary\.)/.test(key)) return this.loadAi();
+    if (key === 'model.asr_model') return this.refreshModels();
+    if (key === 'audio.mic_device_id') return this.app.watchMicDevices();
     return this.quietly('get_config', {}, (config) => choiceFromConfig(config, key));
   },
   /** Writes keep their order, but a command of another area may overtake them: one that reads settings waits here. */

@@ -38,9 +38,26 @@ export class Exports {
     // Taken before the first wait: the user may edit on, or turn to another record.
     const { key, p, trail, cam, background: { loading } } = this.#editor;
     if (!p || outDuration(p) <= 0 || isUnderWay(this.of(key)) || this.#asking) return;
+    const path = await this.#askPath(key, p.export.format).catch((error) => this.#fail(key, error));
+    // Who closes the window now counts on the program to go on with it.
+    if (path) await this.#app.holdWindowFor(this.#handOver({ key, p, cam, path }, trail, loading));
+  }
+
+  #fail(key, error) {
+    this.#put(key, { state: 'error', reason: errorText(error, Infinity) });
+    this.#tellFailure(key, error);
+  }
+
+  /** The foot of the record's panel tells it, unless the user has left that or the narrow window hides it. */
+  #tellFailure(key, reason) {
+    const isShown = key === this.#editor.key && document.querySelector('.ve-export')?.getClientRects().length > 0;
+    if (!isShown) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
+  }
+
+  async #handOver(wish, trail, loadingPicture) {
+    const { key } = wish;
     try {
-      const path = await this.#askPath(key, p.export.format);
-      const job = path && await this.#prepare({ key, p, cam, path }, trail, loading);
+      const job = await this.#prepare(wish, trail, loadingPicture);
       if (!job) return;
       const id = await this.#app.backend.videoExportStart(job);
       // Its events can overtake the reply.
@@ -49,7 +66,7 @@ export class Exports {
       if (cancelled) this.#cancelStarted(id);
     } catch (error) {
       this.#tokens.delete(key);
-      this.#put(key, { state: 'error', reason: errorText(error, Infinity) });
+      this.#fail(key, error);
     }
   }
 
@@ -103,8 +120,7 @@ export class Exports {
     if (quiet) return;
     if (state === 'done') this.#app.addToast(reason || 'Ролик выгружен', reason ? 'warn' : 'ok', { label: 'Показать в папке', onClick: () => this.#app.backend.reveal(path) });
     if (state === 'cancelled') this.#app.addInfo('Выгрузка отменена');
-    // Else only the record's own editor would tell, and the user has left it.
-    if (state === 'error' && key !== this.#editor.key) this.#app.addError(`Ролик не выгрузился. ${errorText(reason)}`);
+    if (state === 'error') this.#tellFailure(key, reason);
   }
 
   /** A window that opens again learns what became of its exports; an event that came meanwhile is newer. */
