@@ -302,7 +302,7 @@ TEST_F(Recording, EndsWithThePictureThatItsUserHasStoppedOnTheDesktop) {
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 
-TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
+TEST_F(Recording, ThePictureGoesOnWhenItsMonitorOrWindowIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
@@ -322,8 +322,16 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
         clock.advance(5s);
         return segments == 2;
     }));
-    EXPECT_EQ(recorder->end(now())->segments.size(), 2u);
-    EXPECT_THAT(news.drain(), IsEmpty()) << "it was told once";
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    screen.refusal = base::ErrorKind::no_answer;  // as of a minimised window
+    screen.refuses = true;
+    pauses->set_paused(false, now());
+    EXPECT_THAT(next_news(), testing::StartsWith("video_resume_failed"));
+    screen.refuses = false;
+    EXPECT_TRUE(eventually([&] { return segments == 3; }));
+    EXPECT_EQ(recorder->end(now())->segments.size(), 3u);
+    EXPECT_THAT(news.drain(), IsEmpty()) << "each was told once";
 }
 
 TEST_F(Recording, AMonitorThatGoesIsMissedUntilItIsBack) {
