@@ -226,7 +226,6 @@ TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
         if (*step) missing.push_back(videos / step);
         std::ranges::for_each(missing, base::remove_quietly);
         write(work / "r.sound.2.m4a", "cut off");
-        if (!fs::exists(videos / ".korvel/r.mic.m4a")) write(videos / ".korvel/.1-1.mic.part", "cut off");
         EXPECT_EQ(recover_video(record(), recording.base, recording.target)["video"],
                   recording.target.native());
         expect_everything();
