@@ -172,6 +172,13 @@ TEST_F(Assembling, AVideoThatComesOutShortLeavesItsSources) {
     recording.separate_tracks = false;
     EXPECT_TRUE(assemble_recording(recording));
     EXPECT_EQ(media::names_in(work).size(), 5u);
+
+    recording.segments.back().video_ms = 4000;
+    recording.duration_ms = 12'500;
+    add_camera();
+    recording.camera->segments.back().video_ms = 60'000;
+    EXPECT_TRUE(assemble_recording(recording));
+    EXPECT_THAT(media::names_in(work), UnorderedElementsAre("r.camera.1.mp4", "r.camera.2.mp4"));
 }
 
 TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {

@@ -154,6 +154,9 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
     grow(camera_segment_path(plan.base, 1));
     pauses->set_paused(true, now());
     EXPECT_TRUE(eventually([&] { return screen.streams == 0 && camera.streams == 0; }));
+    screen.button = true;  // a click that the editor must not show
+    for (int i = 0; i < 3; ++i) two_turns();
+    screen.button = false;
     pauses->set_paused(false, now());
     film(2);
     signal_converter(2, SIGKILL);
@@ -176,7 +179,8 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
         EXPECT_NEAR(media::onset_ms(media::sound(video, stream)), timeline_ms(*pauses, origin, beep) - lead,
                     12);
     EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
-    EXPECT_THAT(read(cursor_trail_path(plan.base)), testing::HasSubstr(",50,40,0,1,0]\n"));
+    const std::string trail = read(cursor_trail_path(plan.base));
+    EXPECT_TRUE(trail.contains(",50,40,0,1,0]\n") && !trail.contains(",50,40,1,")) << trail;
     EXPECT_FALSE(screen.pointer_drawn);
     EXPECT_THAT(news.drain(), IsEmpty());
 }
@@ -376,6 +380,13 @@ TEST_F(Recording, AnAreaIsFilmedWhereItIsDroppedOrElseWhereItWas) {
     clock.advance(2s);
     film(3);
     EXPECT_EQ(screen.left, 300);
+
+    const Instant end = now();
+    pauses->add({end - 500ms, end});  // over before the recorder looks
+    const auto recording = recorder->end(end).value();
+    const VideoSegment& last = recording.segments.back();
+    EXPECT_NEAR(static_cast<double>(last.at_ms + *last.video_ms), recording.duration_ms, 2)
+        << "nothing of a pause is to be seen";
 }
 
 TEST_F(Recording, StopsBeforeTheDiskIsFull) {
