@@ -186,6 +186,7 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     recording.one_file = true;
     write(videos / ".r.stage.mp4", "stale");
     write(videos / ".korvel/.r.stage.camera.json", "stale");
+    fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording));
     EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
     EXPECT_THAT(media::names_in(work), IsEmpty());
@@ -197,6 +198,13 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     EXPECT_NEAR(media::brightness_at(corner, 11), 150, 8);
     EXPECT_NEAR(media::brightness_at(media::frames(recording.target, 1, "2:2:128:88"), 8), 100,
                 8);  // it is round
+
+    // Killed before it had cleared up: beside the video the camera would be seen twice.
+    fs::copy(home / "spare", work);
+    Json stored = record();
+    stored["video_one_file"] = true;
+    EXPECT_EQ(recover_video(stored, recording.base, recording.target)["video"], recording.target.native());
+    EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
 }
 
 TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {
