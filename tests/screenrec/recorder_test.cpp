@@ -310,7 +310,7 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorOrWindowIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
-    EXPECT_EQ(screen.display, 1u) << "it is filmed wherever it is moved to";
+    EXPECT_EQ(screen.filmed_display, 1u) << "it is filmed wherever it is moved to";
     screen.unplugged = true;
     EXPECT_TRUE(eventually([&] { return read(cursor_trail_path(plan.base)).contains(",0,0,0]"); }));
     pauses->set_paused(true, now());
@@ -342,6 +342,11 @@ TEST_F(Recording, AMonitorThatGoesIsMissedUntilItIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
+    screen.mirrors = true;
+    clock.advance(5s);
+    two_turns();
+    EXPECT_THAT(news.drain(), IsEmpty()) << "it shows the same as another one, and is filmed all the same";
+    screen.mirrors = false;
     screen.unplugged = true;
     clock.advance(5s);
     EXPECT_EQ(next_news(), "video_lost: Видео остановилось. Звук и текст пишутся дальше.");
