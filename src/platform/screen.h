@@ -66,6 +66,13 @@ public:
         uint64_t number) = 0;  // also hidden; nothing when it was closed
     virtual std::optional<Pointer> pointer() = 0;
 
+    // Also one that mirrors another by now.
+    virtual std::optional<Display> display(uint32_t id) {
+        for (const Display& each : displays())
+            if (each.id == id) return each;
+        return std::nullopt;
+    }
+
     virtual bool records_areas() { return true; }
     // The desktop asks its user before anything is recorded. It lists no windows: he picks one in its dialog.
     virtual bool asks_user() { return false; }

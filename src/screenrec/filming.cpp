@@ -73,16 +73,19 @@ Result<> start_encoder(Filming& filming, const fs::path& converter, const std::v
 
 // ---- The screen
 
-Result<> open_screen(Filming& filming, const platform::ScreenRequest& request) {
+Result<> open_screen(Filming& filming, const platform::ScreenRequest& request,
+                     const base::CancelFlag& cancel) {
     filming.slot = std::make_shared<FrameSlot>(FrameSize{request.width, request.height});
     auto stream = platform::screen().record(request, handler_for(filming.slot));
     if (!stream)
         return base::fail_because(stream.error(), "захват экрана не начал запись ({})", stream.error().text);
     filming.stream = std::move(*stream);
-    if (filming.slot->wait_first(kFirstFrame)) return {};
+    for (const Instant end = now() + kFirstFrame; now() < end && !cancel.is_set() && !filming.slot->error();)
+        if (filming.slot->wait_first(100ms)) return {};
     if (auto error = filming.slot->error())
         return base::fail_because(*error, "захват экрана остановился: {}", error->text);
-    return base::fail("захват экрана не дал ни кадра за {} с", kFirstFrame.count());
+    return base::fail_as(base::ErrorKind::no_answer,
+                         fmt::format("захват экрана не дал ни кадра за {} с", kFirstFrame.count()));
 }
 
 // ---- The camera
@@ -179,7 +182,7 @@ FilmingStart start_screen_video(const ScreenJob& job) {
     request->height = size.height;
     request->own_window = job.own_window;
     request->pointer = job.pointer;
-    if (auto opened = open_screen(*filming, *request); !opened) return base::pass(opened);
+    if (auto opened = open_screen(*filming, *request, job.cancel); !opened) return base::pass(opened);
     const int64_t first_frame = millis(now() - begun);
     base::log_info("запись экрана: источник {}×{} пикселей, ролик {}×{}", source.width, source.height,
                    size.width, size.height);

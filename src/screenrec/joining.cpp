@@ -1,7 +1,5 @@
 #include "screenrec/joining.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -74,15 +72,6 @@ SoundStream sound_stream(const char* title, std::span<const Side> sides, bool is
         sides.size() == 1 ? "[x0]anull" : "[x0][x1]amix=inputs=2:normalize=0,alimiter=limit=0.95:latency=1";
     append(stream.arguments, {"-filter_complex", graph, "-c:a", "aac", "-b:a", "160k"});
     return stream;
-}
-
-// Those that an earlier run was writing when it was killed.
-void remove_dead_side_parts(const fs::path& folder) {
-    const std::string ours = fmt::format(".{}-", ::getpid());
-    for (const fs::path& file : base::entries_of(folder))
-        if (const std::string name = file.filename();
-            (name.ends_with(".sys.part") || name.ends_with(".mic.part")) && !name.starts_with(ours))
-            base::remove_quietly(file);
 }
 
 // ---- The camera in the picture
@@ -256,7 +245,6 @@ Result<> copy_sides(const fs::path& video) {
     if (!converter) return base::pass(converter);
     auto folder = ensure_companion_dir(video);
     if (!folder) return base::pass(folder);
-    remove_dead_side_parts(*folder);
     // The editor may ask while the assembly is at it: each has its own parts.
     const TrackCompanions parts{*folder / ("." + base::unique_temp_name()),
                                 *folder / ("." + base::unique_temp_name())};

@@ -112,7 +112,7 @@ private:
             next_slow_check_ = time + kSlowChecks;
             watch_window();
             watch_display();
-            if (waits_for_screen_) go_on();
+            if (stands_still_) go_on();
             watch_disk();
         }
         const bool camera_changed = camera_ && camera_->take_change(), mutes_changed = take_mute_change();
@@ -170,13 +170,16 @@ private:
         if (!screen_.starting()) return;
         auto started = screen_.collect_start();
         if (started) {
-            waits_for_screen_ = false;
+            stands_still_ = false;
             picture_runs();
         } else if (started.error().cancelled()) {
             source_ended(kStoppedByUser);
         } else if (!screen_.first_picture()) {
             give_up(started.error());
-        } else if (!watch_window() && !std::exchange(waits_for_screen_, !screen_request(screen_.source()))) {
+        } else if (!watch_window()) {
+            // A minimised window gives its first picture when it is back: the next try waits for it at once.
+            if (started.error().no_answer()) next_slow_check_ = 0;
+            if (std::exchange(stands_still_, true)) return;
             base::log_warn("запись экрана: новый отрезок видео не пошёл: {}", started.error().text);
             links_.warn("video_resume_failed", "Видео не продолжилось. Звук и текст пишутся.");
         }
@@ -198,7 +201,7 @@ private:
     }
 
     void go_on() {
-        if (screen_.first_picture() && !paused_ && !source_ended_ && !screen_.starting() &&
+        if (screen_.first_picture() && !paused_ && !source_ended_ && !drag_seen_at_ && !screen_.starting() &&
             !screen_.running())
             screen_.start_segment();
     }
@@ -249,7 +252,7 @@ private:
             if (!std::exchange(paused_, true)) pause(pauses[next_pause_].start);
             if (!pauses[next_pause_].end) return;
             paused_ = false;
-            if (!drag_seen_at_) go_on();
+            go_on();
             if (camera_) camera_->resume();
         }
     }
@@ -406,7 +409,7 @@ private:
     int restarts_ = 0;
     bool given_up_ = false, source_ended_ = false;
     bool display_gone_ = false;
-    bool waits_for_screen_ = false;  // what is filmed was on a monitor that has gone
+    bool stands_still_ = false;  // the last start failed, and is tried again
     bool told_low_disk_ = false, told_unknown_room_ = false;
     int64_t next_slow_check_ = 0;
     std::optional<Instant> stopped_itself_at_;

@@ -38,10 +38,9 @@ WindowRecord record_of(const platform::ScreenWindow& window) {
 }
 
 Result<platform::ScreenRequest> request_for(const DisplaySource& source) {
-    for (const platform::Display& display : platform::screen().displays())
-        if (display.id == source.id)
-            return platform::ScreenRequest{.area = display.area, .display = display.id};
-    return base::fail_text(kDisplayGone);
+    auto display = platform::screen().display(source.id);
+    if (!display) return base::fail_text(kDisplayGone);
+    return platform::ScreenRequest{.area = display->area, .display = display->id};
 }
 
 Result<platform::ScreenRequest> request_for(const WindowSource& source) {

@@ -81,7 +81,9 @@ Result<fs::path> prepare_import(const std::string& key, const std::string& from,
     uint64_t size = base::size_of(from);
     if (size == 0) return base::fail_text(kind.missing);
     if (size > kind.largest) return base::fail_text(kind.too_large);
-    if (!begins_like(from, base::extension(from))) return base::fail_text(kind.disguised);
+    // Pictures from the web are often called "….jpg" and are of another of these kinds.
+    if (std::ranges::none_of(kind.extensions, [&](auto extension) { return begins_like(from, extension); }))
+        return base::fail_text(kind.disguised);
     if (auto made = ensure_edit_dir(*record); !made) return base::pass(made);
     return record->work;
 }

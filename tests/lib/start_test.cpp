@@ -127,7 +127,9 @@ TEST_F(FirstStart, OfTheUsersFoldersOnlyOwnOldLeftoversAreCleared) {
         }
     write(folder / ".1-2.tmp", "another account's");
     write(models / "b.part", "goes on tomorrow");
+    write(data / "work/camera-preview.jpg", "the user's face");
     lib::remove_unfinished_writes();
+    EXPECT_THAT(base::entries_of(data / "work"), testing::IsEmpty());
     EXPECT_THAT(base::entries_of(folder),
                 testing::UnorderedElementsAre(folder / ".1-2.tmp", folder / "фильм.mkv.part",
                                               folder / "фильм.part.json"));

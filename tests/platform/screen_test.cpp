@@ -257,6 +257,8 @@ TEST(Screen, FollowsADisplayToAnotherPlaceAndSize) {
     DesktopSession::pause(200);
     EXPECT_EQ(viewer.count(), before) << "something else is filmed there";
     put("left", "400/100x500/125+800+0");
+    EXPECT_EQ(std::ranges::count(screen().displays(), chosen.id, &platform::Display::id), 0) << "a mirror";
+    EXPECT_TRUE(screen().display(chosen.id));
     EXPECT_TRUE(viewer.shows(20, 20, kGreen));
     EXPECT_EQ(viewer.lost(), "");
     for (const char* name : {"left", "right"})

@@ -172,6 +172,13 @@ TEST_F(Assembling, AVideoThatComesOutShortLeavesItsSources) {
     recording.separate_tracks = false;
     EXPECT_TRUE(assemble_recording(recording));
     EXPECT_EQ(media::names_in(work).size(), 5u);
+
+    recording.segments.back().video_ms = 4000;
+    recording.duration_ms = 12'500;
+    add_camera();
+    recording.camera->segments.back().video_ms = 60'000;
+    EXPECT_TRUE(assemble_recording(recording));
+    EXPECT_THAT(media::names_in(work), UnorderedElementsAre("r.camera.1.mp4", "r.camera.2.mp4"));
 }
 
 TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
@@ -179,6 +186,7 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     recording.one_file = true;
     write(videos / ".r.stage.mp4", "stale");
     write(videos / ".korvel/.r.stage.camera.json", "stale");
+    fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording));
     EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
     EXPECT_THAT(media::names_in(work), IsEmpty());
@@ -190,6 +198,13 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     EXPECT_NEAR(media::brightness_at(corner, 11), 150, 8);
     EXPECT_NEAR(media::brightness_at(media::frames(recording.target, 1, "2:2:128:88"), 8), 100,
                 8);  // it is round
+
+    // Killed before it had cleared up: beside the video the camera would be seen twice.
+    fs::copy(home / "spare", work);
+    Json stored = record();
+    stored["video_one_file"] = true;
+    EXPECT_EQ(recover_video(stored, recording.base, recording.target)["video"], recording.target.native());
+    EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
 }
 
 TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {
@@ -226,7 +241,6 @@ TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
         if (*step) missing.push_back(videos / step);
         std::ranges::for_each(missing, base::remove_quietly);
         write(work / "r.sound.2.m4a", "cut off");
-        if (!fs::exists(videos / ".korvel/r.mic.m4a")) write(videos / ".korvel/.1-1.mic.part", "cut off");
         EXPECT_EQ(recover_video(record(), recording.base, recording.target)["video"],
                   recording.target.native());
         expect_everything();

@@ -154,6 +154,9 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
     grow(camera_segment_path(plan.base, 1));
     pauses->set_paused(true, now());
     EXPECT_TRUE(eventually([&] { return screen.streams == 0 && camera.streams == 0; }));
+    screen.button = true;  // a click that the editor must not show
+    for (int i = 0; i < 3; ++i) two_turns();
+    screen.button = false;
     pauses->set_paused(false, now());
     film(2);
     signal_converter(2, SIGKILL);
@@ -176,7 +179,8 @@ TEST_F(Recording, StaysInStepThroughAStallAPauseAndAKilledConverter) {
         EXPECT_NEAR(media::onset_ms(media::sound(video, stream)), timeline_ms(*pauses, origin, beep) - lead,
                     12);
     EXPECT_THAT(media::names_in(work), ElementsAre("r.cursor.jsonl"));
-    EXPECT_THAT(read(cursor_trail_path(plan.base)), testing::HasSubstr(",50,40,0,1,0]\n"));
+    const std::string trail = read(cursor_trail_path(plan.base));
+    EXPECT_TRUE(trail.contains(",50,40,0,1,0]\n") && !trail.contains(",50,40,1,")) << trail;
     EXPECT_FALSE(screen.pointer_drawn);
     EXPECT_THAT(news.drain(), IsEmpty());
 }
@@ -302,11 +306,11 @@ TEST_F(Recording, EndsWithThePictureThatItsUserHasStoppedOnTheDesktop) {
     EXPECT_THAT(news.drain(), IsEmpty());
 }
 
-TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
+TEST_F(Recording, ThePictureGoesOnWhenItsMonitorOrWindowIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
-    EXPECT_EQ(screen.display, 1u) << "it is filmed wherever it is moved to";
+    EXPECT_EQ(screen.filmed_display, 1u) << "it is filmed wherever it is moved to";
     screen.unplugged = true;
     EXPECT_TRUE(eventually([&] { return read(cursor_trail_path(plan.base)).contains(",0,0,0]"); }));
     pauses->set_paused(true, now());
@@ -322,14 +326,27 @@ TEST_F(Recording, ThePictureGoesOnWhenItsMonitorIsBack) {
         clock.advance(5s);
         return segments == 2;
     }));
-    EXPECT_EQ(recorder->end(now())->segments.size(), 2u);
-    EXPECT_THAT(news.drain(), IsEmpty()) << "it was told once";
+    pauses->set_paused(true, now());
+    EXPECT_TRUE(eventually([&] { return screen.streams == 0; }));
+    screen.refusal = base::ErrorKind::no_answer;  // as of a minimised window
+    screen.refuses = true;
+    pauses->set_paused(false, now());
+    EXPECT_THAT(next_news(), testing::StartsWith("video_resume_failed"));
+    screen.refuses = false;
+    EXPECT_TRUE(eventually([&] { return segments == 3; }));
+    EXPECT_EQ(recorder->end(now())->segments.size(), 3u);
+    EXPECT_THAT(news.drain(), IsEmpty()) << "each was told once";
 }
 
 TEST_F(Recording, AMonitorThatGoesIsMissedUntilItIsBack) {
     plan.source = DisplaySource{1};
     start();
     film(1);
+    screen.mirrors = true;
+    clock.advance(5s);
+    two_turns();
+    EXPECT_THAT(news.drain(), IsEmpty()) << "it shows the same as another one, and is filmed all the same";
+    screen.mirrors = false;
     screen.unplugged = true;
     clock.advance(5s);
     EXPECT_EQ(next_news(), "video_lost: Видео остановилось. Звук и текст пишутся дальше.");
@@ -368,6 +385,13 @@ TEST_F(Recording, AnAreaIsFilmedWhereItIsDroppedOrElseWhereItWas) {
     clock.advance(2s);
     film(3);
     EXPECT_EQ(screen.left, 300);
+
+    const Instant end = now();
+    pauses->add({end - 500ms, end});  // over before the recorder looks
+    const auto recording = recorder->end(end).value();
+    const VideoSegment& last = recording.segments.back();
+    EXPECT_NEAR(static_cast<double>(last.at_ms + *last.video_ms), recording.duration_ms, 2)
+        << "nothing of a pause is to be seen";
 }
 
 TEST_F(Recording, StopsBeforeTheDiskIsFull) {

@@ -66,8 +66,12 @@ private:
 class Screen : public platform::Screen, public Source {
 public:
     std::vector<platform::Display> displays() override {
-        if (unplugged) return {};
+        if (unplugged || mirrors) return {};
         return {{1, {0, 0, 1000, 800}, true}};
+    }
+    std::optional<platform::Display> display(uint32_t id) override {
+        if (mirrors) return platform::Display{id, {0, 0, 1000, 800}};
+        return platform::Screen::display(id);
     }
     std::vector<platform::ScreenWindow> windows() override { return {}; }
     std::optional<platform::ScreenWindow> window(uint64_t number) override {
@@ -81,15 +85,16 @@ public:
         if (refuses) return base::fail_as(refusal, "нельзя");
         if (stopped.exchange(false)) return base::fail_cancelled();
         left = request.area.x;
-        display = request.display;
+        filmed_display = request.display;
         pointer_drawn = request.pointer;
         return std::make_unique<Frames>(*this, request.width, request.height, handler);
     }
 
     std::atomic<base::ErrorKind> refusal = base::ErrorKind::failed;
     std::atomic<double> window_width = 160, left = 0;
-    std::atomic<uint32_t> display = 0;
-    std::atomic<bool> button = false, refuses = false, pointer_drawn = false, unplugged = false;
+    std::atomic<uint32_t> filmed_display = 0;
+    std::atomic<bool> button = false, refuses = false, pointer_drawn = false, unplugged = false,
+                      mirrors = false;  // another display
 };
 
 class Camera : public platform::Cameras, public Source {

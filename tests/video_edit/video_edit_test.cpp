@@ -109,7 +109,7 @@ TEST_F(EditTest, VideoMovedByHandToTheChosenFolderIsFoundWithWhatWasHiddenBeside
 }
 
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {
-    ASSERT_TRUE(video_bg_import(key, file("a.jpg", kJpeg)));
+    ASSERT_TRUE(video_bg_import(key, file("a.jpg", kPng))) << "as the web names them";
     const std::pair<std::string, const char*> refused[] = {{"//server/a.png", "на этом компьютере"},
                                                            {file("a.gif", "GIF89a"), "Нужна картинка"},
                                                            {file("empty.png", ""), "не найдена"},

@@ -118,16 +118,18 @@ TEST_F(PictureTest, AreasAreHiddenAndLitOnTheirFrames) {
     make_numbered(video, 1);
     Json sent = job(
         R"({"blur": [[2, 4, 64, 32, 64, 64, 0, 15], [6, 8, 64, 32, 64, 64, 1, 64], [8, 9, 0, 94, 2, 2, 0, 1],
-                                 [9, 10, 0, 94, 2, 2, 1, 2]],
+                                 [9, 10, 0, 94, 2, 2, 1, 2], [22, 26, 64, 32, 64, 64, 1, 64]],
                         "spot": {"runs": [[12, 14, 0, 32, 64, 64, 50, -1], [16, 18, 0, 32, 64, 64, 50, 0]]}})");
     sent["spot"]["masks"] = {png(32, 64, "white", "pad=64:64:color=black@0")};
+    sent["segments"].clear();  // so many that the second piece begins at frame 24, in the last blur
+    for (int ms = 0; ms < 1000; ms += 100) sent["segments"].push_back({ms, ms + 100});
     const Frames clip(exported(sent));
     ASSERT_EQ(clip.count(), 30);
     for (int frame = 0; frame < 30; ++frame) {
         SCOPED_TRACE(frame);
         const int pair = frame / 2;
         EXPECT_EQ(!clip.at(frame, 90, 64).is_near(kRed, 30) && clip.at(frame, 90, 64).b > 70,
-                  pair == 1 || pair == 3);
+                  pair == 1 || pair == 3 || pair == 11 || pair == 12);
         EXPECT_THAT(clip.at(frame, 160, 64), Shows(pair == 6 || pair == 8 ? Colour{20, 30, 100} : kBlue));
         EXPECT_THAT(clip.at(frame, 16, 64), Shows(kRed));
         EXPECT_THAT(clip.at(frame, 48, 64), Shows(pair == 8 ? Colour{100, 20, 20} : kRed));

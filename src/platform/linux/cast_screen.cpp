@@ -44,6 +44,7 @@ public:
     explicit CastScreen(Screen& x11) : x11_(x11) {}
 
     std::vector<Display> displays() override { return x11_.displays(); }
+    std::optional<Display> display(uint32_t id) override { return x11_.display(id); }
     std::vector<ScreenWindow> windows() override { return x11_.windows(); }
 
     std::optional<ScreenWindow> window(uint64_t number) override {
@@ -148,9 +149,7 @@ private:
             const Size size = shown.cast->stream().size();
             return {0, 0, size.width, size.height};
         }
-        for (const Display& display : displays())
-            if (display.id == shown.display.id) return display.area;
-        return shown.display.area;
+        return display(shown.display.id).value_or(shown.display).area;
     }
 
     template <class Fits>
@@ -166,7 +165,7 @@ private:
         auto opened = asked.window ? open_window(asked, *shown) : open_display(asked, wish.area, *shown);
         if (!opened) return base::pass(opened);
         auto is_there = [this, window = shown->window, id = shown->display.id] {
-            return window || find_display([&](const Display& each) { return each.id == id; });
+            return window || display(id);
         };
         if (auto started = shown->cast->start(is_there); !started) return base::pass(started);
         std::lock_guard lock(mutex_);

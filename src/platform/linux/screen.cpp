@@ -230,6 +230,15 @@ public:
         return found;
     }
 
+    std::optional<Display> display(uint32_t id) override {
+        std::lock_guard lock(mutex_);
+        XServer& server = connection();
+        if (!server.works()) return std::nullopt;
+        const auto all = all_displays(server);
+        const auto found = std::ranges::find(all, id, &Display::id);
+        return found == all.end() ? std::nullopt : std::optional(*found);
+    }
+
     std::vector<ScreenWindow> windows() override {
         std::lock_guard lock(mutex_);
         std::vector<ScreenWindow> found;
