@@ -155,6 +155,7 @@ test('reading a record again never undoes what the user is doing', () => {
 
   const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
   assert.equal(carryEdits(fresh, unsaved).transcript[0].text, 'правка');
+  assert.equal(carryEdits(fresh, { ...row, viewMode: 'segments' }).viewMode, 'segments');
   assert.equal(carryEdits(fresh, { ...unsaved, recording: true }), fresh);
 });
 

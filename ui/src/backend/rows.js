@@ -13,7 +13,7 @@ const LIVE_CALL_SPEAKERS = [
 
 const RUNNING = new Set(['queued', 'processing', 'cancelling']);
 const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
-const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid' };
+const VIEW_DEFAULTS = { viewMode: 'solid' };
 
 // ---- finding rows --------------------------------------------------------------------------
 
@@ -381,7 +381,7 @@ export const newestPerSource = (rows) => {
 };
 
 // What belongs to the view and not to the record.
-const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recognitionQuality, aiMode });
+const viewOf = ({ viewMode, aiMode }) => ({ viewMode, aiMode });
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
@@ -397,11 +397,13 @@ export function refreshedRow(row, record, seen) {
   return { ...fresh, ...viewOf(row) };
 }
 
-/** A record announced again (its video is ready, say) keeps what the user typed meanwhile. */
+/** A record announced again (its video is ready, say) looks as it did to who works on it, with what he typed meanwhile. */
 export function carryEdits(fresh, old) {
-  if (!old || old.recording || !hasUnsavedEdit(old)) return fresh;
+  if (!old || old.recording) return fresh;
+  const next = { ...fresh, ...viewOf(old) };
+  if (!hasUnsavedEdit(old)) return next;
   const { transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
-  return { ...fresh, transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState };
+  return { ...next, transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState };
 }
 
 // ---- export --------------------------------------------------------------------------------
