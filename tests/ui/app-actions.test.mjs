@@ -241,14 +241,13 @@ test('a question that got no answer goes back into its field', async () => {
 
 test('an edit by the model waits for the user and never overwrites newer text', async () => {
   const edited = () => page.evaluate((key) => {
-    const texts = app.activeJob().transcript.map((line) => ({ text: `${line.text}.` }));
+    const texts = app.activeJob().transcript.map(({ text }) => ({ text: `${text}.`, was: text }));
     fake.emit('ai:done', { gen: app._aiGen, key, kind: 'edit', ok: true, changed: 2, total: 2, utterances: texts });
   }, RECORD.key);
   const texts = () => page.evaluate(() => app.activeJob().transcript.map((line) => line.text));
   const ask = () => page.evaluate(() => app.aiEditTranscript('поставь точки'));
 
-  await ask();
-  await edited();
+  await edited();  // of a run that began before this window was opened
   assert.deepEqual(await texts(), ['раз', 'два']);
   await page.evaluate(() => app.applyAiEdit());
   assert.deepEqual(await texts(), ['раз.', 'два.']);

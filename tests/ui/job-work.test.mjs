@@ -631,7 +631,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
   await page.evaluate((key) => fake.emit('ai:done', {
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
-    utterances: ['Короче', app.activeJob().transcript[1].text, app.activeJob().transcript[2].text.replace('часа', 'дня')].map((text) => ({ text })),
+    utterances: app.activeJob().transcript.map(({ text: was }, i) => ({ was, text: ['Короче', was, was.replace('часа', 'дня')][i] })),
   }), KEY);
   await page.getByText('Реплик изменится: 2 из 3.').waitFor();
   assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);
