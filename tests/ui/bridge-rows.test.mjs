@@ -152,6 +152,8 @@ test('reading a record again never undoes what the user is doing', () => {
   assert.equal(name({ ...row, edited: true, saveState: 'saving' }), 'Анна');
   assert.equal(name(row, { ...row, speakers: [{ name: 'Аня' }], edited: true, saveState: 'saved' }), 'Аня');
   assert.equal(name({ ...row, histTs: 500 }), 'Анна');
+  const live = historyRow({ ...RECORD, kind: 'call', in_progress: true });
+  assert.equal(refreshedRow(live, historyRow({ ...RECORD, in_progress: true, utterances: [] }), live), live);
 
   const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
   assert.equal(carryEdits(fresh, unsaved).transcript[0].text, 'правка');

@@ -390,6 +390,7 @@ const viewOf = ({ viewMode, aiMode }) => ({ viewMode, aiMode });
 export function refreshedRow(row, record, seen) {
   const fresh = { ...record, id: row.id };  // the screen that shows the row knows it by that
   if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
+  if (row.recording && fresh.recording) return row;  // its lines come to the disk at its end
   if (fresh.textPending && waitsForModels(row)) return fresh;
   const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
     && seen.name === row.name && seen.ai === row.ai;
