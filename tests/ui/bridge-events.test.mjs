@@ -100,19 +100,21 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
     await page.evaluate(async ({ first, second }) => {
       const answer = window.korvel.invoke;
       window.korvel.invoke = async (name, args) => {
+        const records = structuredClone(args?.before ? second : first);
         const reply = await answer(name, args);
-        return name === 'history_page' ? JSON.parse(JSON.stringify(args.before ? second : first)) : reply;
+        return name === 'history_page' ? records : reply;
       };
       await window.app.backend.loadHistoryPage();
       await window.app.stateApplied();
+      window.app.backend.restoreHistory();  // still reads when the voice gets its name
       // From now on the disk knows the voice by name.
       for (const item of [...first.items, ...second.items]) item.names = ['Анна'];
       window.app.updateJob('/m/b', { edited: true, saveState: 'error' });
       await window.app.stateApplied();
       await window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, ' Анна ');
     }, pages);
-    await page.waitForFunction(() => window.app.findJob('/m/c').speakers[0].name === 'Анна');
-    assert.deepEqual(await page.evaluate(() => ['a', 'b'].map((name) => window.app.findJob(`/m/${name}`).speakers[0].name)), ['Анна', 'Спикер 1']);
+    await page.waitForFunction(() => ['a', 'c'].every((name) => window.app.findJob(`/m/${name}`).speakers[0].name === 'Анна'));
+    assert.equal(await page.evaluate(() => window.app.findJob('/m/b').speakers[0].name), 'Спикер 1');
     assert.deepEqual(await named('rename_speaker'), [{ file: '/m/a', speaker: 0, name: 'Анна' }]);
     await page.evaluate(() => window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, 'Собеседник'));
     assert.deepEqual(await toasts(), ['Голос «Анна» запомнен и узнан ещё в 21 записи']);
