@@ -63,6 +63,8 @@ test('the screen of a link goes on with its file, whose deleted sound can be fet
     await page.evaluate(() => { window.fake.replies.allow_asset = null; });
     await emit('sound:done', { key: file });
     await page.getByRole('button', { name: 'Слушать', exact: true }).waitFor();
+    await emit('job:gone', { key: file });  // it was deleted while it ran
+    assert.equal(await page.evaluate(() => window.app.state.screen), 'history');
     assert.deepEqual(problems, []);
   } finally {
     await close();

@@ -65,13 +65,13 @@ const jobEvents = {
     this.dropJob(key);
     this.app.addToast('Задача отменена');
   },
-  /** A link's sound is there: its file goes on in the link's place. */
+  /** A link's sound is there: its file goes on in the link's place. Without a file the record was deleted meanwhile. */
   'job:gone'({ key, file }) {
     this.app.setState((state) => {
-      const jobs = state.jobs.filter((row) => row.id !== key);
-      const next = jobs.find((row) => matchesJobKey(row, file))?.id ?? null;
-      const follow = (id) => (id === key ? next : id);
-      return { jobs, activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
+      const next = state.jobs.find((row) => matchesJobKey(row, file))?.id;
+      const follow = (id) => (id === key && next ? next : id);
+      const now = { activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
+      return { ...now, ...this.app.removeJobState({ ...state, ...now }, key) };
     });
   },
   'sound:progress'({ key, pct, note }) {
