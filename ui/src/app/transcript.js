@@ -34,11 +34,7 @@ export const transcript = {
     const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, row.durationSec);
     if (!lines) return;
     this.noteStep(row, { before: [row.transcript[index]], after: lines.slice(index, index + 2), from: caret, to: 0 });
-    this.updateJob(id, (now) => ({
-      ...now,
-      transcript: lines,
-      visibleCount: Math.min(lines.length, (now.visibleCount || row.transcript.length) + 1),
-    }));
+    this.updateJob(id, { transcript: lines });
     // The line loses the caret, and its blur still carries the text from before the split.
     this._splitGuard = { jobId: id, idx: index, at: Date.now() };
     this.persistJobHistory(id);

@@ -43,7 +43,7 @@ const jobEvents = {
   },
   'job:words'({ key, words, pct }) {
     const transcript = chunkWords(words);
-    this.app.updateJob(key, { stage: 'streaming', transcript, visibleCount: transcript.length, progress: percent(pct) });
+    this.app.updateJob(key, { stage: 'streaming', transcript, progress: percent(pct) });
   },
   'job:speakers'(payload) {
     this.onSpeakers(payload);

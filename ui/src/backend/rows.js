@@ -114,7 +114,7 @@ function newJobRow(state, key, name) {
   return {
     id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
     model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
-    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
+    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null,
     compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
@@ -172,7 +172,7 @@ export function speakersPatch(payload) {
   const transcript = linesFrom(payload.utterances);
   const speakers = speakersFrom(payload.names);
   return {
-    stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    stage: 'labeled', transcript, speakers, speakerCount: speakers.length,
     heard: { transcript, speakers },
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
   };
@@ -230,7 +230,7 @@ export function doneRow(row, payload) {
   // Speakers told apart anew come only now; a number of voices chosen meanwhile changed nothing in the text.
   const isOld = row.stage === 'loading' && !hasUnsavedEdit(row);
   const text = row.edited && !isOld ? {} : {
-    ...(transcript.length ? { stage: 'labeled', transcript, visibleCount: transcript.length } : {}),
+    ...(transcript.length ? { stage: 'labeled', transcript } : {}),
     speakers, speakerCount: speakers.length,
   };
   const { savedRow, heard, ...rest } = row;
@@ -266,7 +266,7 @@ export function liveLinePatch(row, { side, text, at, end }) {
   const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: end || at || 0 };
   const transcript = [...(row.transcript || []), line].slice(-LIVE_CALL_MAX_LINES);
   const speakers = row.speakers && row.speakers.length ? row.speakers : LIVE_CALL_SPEAKERS;
-  return { transcript, visibleCount: transcript.length, stage: 'labeled', speakers, speakerCount: speakers.length };
+  return { transcript, stage: 'labeled', speakers, speakerCount: speakers.length };
 }
 
 // ---- rows of the history -------------------------------------------------------------------
@@ -333,7 +333,7 @@ export function dictationRow(record) {
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
     file: '', mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
-    visibleCount: 0, ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
+    ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
 
@@ -356,7 +356,7 @@ export function historyRow(stored) {
     lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
     ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
     stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,
-    visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    speakers, speakerCount: speakers.length,
     ...durationOf(record), ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
   };
 }
@@ -403,8 +403,8 @@ export function carryEdits(fresh, old) {
   if (!old || old.recording) return fresh;
   const next = { ...fresh, ...viewOf(old) };
   if (!hasUnsavedEdit(old)) return next;
-  const { transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
-  return { ...next, transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState };
+  const { transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
+  return { ...next, transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState };
 }
 
 // ---- export --------------------------------------------------------------------------------
