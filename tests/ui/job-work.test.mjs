@@ -333,7 +333,9 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.type('Когда?');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
-  // A text behind a question or another screen is left alone.
+  // A text behind a list, a question or another screen is left alone.
+  await page.getByRole('button', { name: 'Действия' }).click();
+  for (const key of ['F2', 'Control+z', 'Escape']) await page.keyboard.press(key);
   await page.evaluate(() => {
     app.askConfirm({ title: 'Удалить?' });
     return app.stateApplied();
