@@ -158,6 +158,10 @@ test('the player', async (t) => {
     await press('Слушать');
     await page.getByText('под именем «b.wav» теперь другой файл').waitFor();
     await page.evaluate(() => { fake.replies.allow_asset = null; });
+    // What was compressed or put together meanwhile goes on from the same place.
+    await page.evaluate(() => app.updateJob(app.state.activeJobId, { compressedPath: '/m/smaller.wav' }));
+    await page.waitForFunction(() => app.player.element.currentSrc.endsWith('/m/smaller.wav'));
+    await playsBeyond(20);
   });
 
   await t.test('plays on with the copy of a sound that the web view refuses', async () => {
