@@ -353,10 +353,16 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
 
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
   const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 } };
-  await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
+  await withPage({
+    queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } }, history_page: { items: [record('1', 300)], total: 1 },
+  }, async ({ page, emit, state, named }) => {
     await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
     const [jobs, screen] = await state('jobs', 'screen');
     assert.deepEqual([jobs.map((row) => [row.status, row.batchId]), screen], [[['processing', 7], ['queued', 7]], 'home']);
+    await page.waitForFunction(() => window.fake.named('history_page').length && !window.app.state.historyLoading);
+    await emit(['job:stage', { key: '/m/1', stage: 'compress', pct: 0.5 }]);
+    const [[{ status, stage, transcript }]] = await state('jobs');
+    assert.deepEqual([status, stage, transcript?.[0].text], ['processing', 'labeled', '1']);
     assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);

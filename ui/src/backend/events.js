@@ -1,7 +1,7 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
 import { errorText } from '../format.js';
-import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
+import { chunkWords, failedRow, liveLinePatch, matchesJobKey, withStoredText } from './rows.js';
 import { NO_LINE } from './system.js';
 
 const STAGE_LABELS = {
@@ -32,14 +32,15 @@ const jobEvents = {
     });
   },
   'job:stage'({ key, stage, pct, note, name }) {
-    this.app.updateJob(key, {
+    this.app.updateJob(key, (row) => ({
+      ...(stage === 'compress' ? withStoredText(row) : row),
       ...(name ? { name } : {}),
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
       unmeasured: pct === null,
       ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
-    });
+    }));
   },
   'job:words'({ key, words, pct }) {
     const transcript = chunkWords(words);

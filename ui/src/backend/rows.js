@@ -162,6 +162,14 @@ export function savedRecordOf(row) {
   return { ...row, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
 }
 
+/** What is compressed has its text on the disk already. A page that was opened since then, or whose record had it before, shows it. */
+export function withStoredText(row) {
+  if (row.stage !== 'loading') return row;
+  const { savedRow, ...now } = row;
+  const known = now.transcript ? now : { ...now, ...savedRow, id: row.id, status: row.status, mode: row.mode };
+  return known.transcript ? { ...known, stage: 'labeled' } : row;
+}
+
 /** The list after a job was called off: a record goes back to how it was saved, other rows go. */
 export const withoutJob = (jobs, key) => jobs.flatMap((row) => {
   if (!matchesJobKey(row, key)) return [row];
