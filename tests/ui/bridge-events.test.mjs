@@ -255,6 +255,9 @@ test('components that broke off are told once, wait for the line and go on by th
   assert.equal(await page.locator('.toolstrip').textContent(), 'Готовим компоненты: модель голосов — 41%');
   await page.evaluate(() => window.app.backend.downloadModel('x/z'));
   assert.deepEqual(await named('download_model'), [{ repo: 'x/y' }]);
+  // A model that was chosen before this window was opened is none of them.
+  await emit(['models:progress', { part: 'asr', repo: 'x/w', done: 41, total: 100 }]);
+  assert.equal(await page.locator('.toolstrip').textContent(), '');
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({

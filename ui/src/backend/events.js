@@ -232,12 +232,15 @@ const systemEvents = {
     // The next part begins when the one before it is in its place.
     if (part !== this._loadingPart) this.refreshComponentStatus();
     this._loadingPart = part;
+    // The components' one is the active model. Another one was chosen before this page was opened.
+    const active = this.app.state.backendModels.find((model) => model.active);
+    if (repo && active && active.repo !== repo) this._pendingModelRepo ??= repo;
     // Models have names; their files' ones say nothing to the user.
     const name = repo ? this.modelName(repo) : part === 'diar' ? 'модель голосов' : file || 'компоненты';
     this.app.setState((state) => ({
       modelDownloading: this._pendingModelRepo || repo || null,
       modelDownloadProgress: pct,
-      ...(this._pendingModelRepo ? {} : { toolDownload: { name, pct, determinate }, componentError: '' }),
+      ...(this._pendingModelRepo ? { toolDownload: null } : { toolDownload: { name, pct, determinate }, componentError: '' }),
       ...(part
         ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
         : {}),
