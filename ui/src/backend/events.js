@@ -40,6 +40,7 @@ const jobEvents = {
       progress: percent(pct),
       unmeasured: pct === null,
       ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
+      ...(stage === 'download' && row.status === 'queued' ? { status: 'processing' } : {}),  // it had begun before this page
     }));
   },
   'job:words'({ key, words, pct }) {
