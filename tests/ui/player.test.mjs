@@ -185,6 +185,18 @@ test('the player', async (t) => {
     await page.getByText('этот звук здесь не воспроизводится').waitFor();
     assert.equal(await copies('/m/refused twice.mp3'), 1);
   });
+
+  await t.test('plays when its disk is back', async () => {
+    await page.route('**/a.wav', (request) => request.abort());
+    await open('a');
+    await press('Слушать');
+    await page.waitForFunction(() => fake.named('make_preview').at(-1).file === '/m/a.wav');
+    await page.evaluate(() => fake.emit('preview:error', { file: '/m/a.wav', message: 'файл не читается' }));
+    await page.getByText('Звук не подготовился к прослушиванию: файл не читается').waitFor();
+    await page.unroute('**/a.wav');
+    await press('Слушать');
+    await page.waitForFunction(() => app.player.element.readyState > 2 && !app.player.element.paused);
+  });
   assert.deepEqual(problems.filter((text) => !/404/.test(text)), []);
 });
 

@@ -220,7 +220,9 @@ export class Player {
     if (this.#recordId === null) return;
     this.beforePlay?.();
     this.#setPlaying(true);
-    if (this.state.src) this.#start();
+    // Its disk may be back. While a copy is made, that will play.
+    if (this.element.error && this.state.previewPct === null) this.#renew?.();
+    else if (this.state.src) this.#start();
     else this.ensureLoaded();
   }
 
