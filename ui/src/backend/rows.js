@@ -165,9 +165,8 @@ export function savedRecordOf(row) {
 /** What is compressed has its text on the disk already. A page that was opened since then, or whose record had it before, shows it. */
 export function withStoredText(row) {
   if (row.stage !== 'loading') return row;
-  const { savedRow, ...now } = row;
-  const known = now.transcript ? now : { ...now, ...savedRow, id: row.id, status: row.status, mode: row.mode };
-  return known.transcript ? { ...known, stage: 'labeled' } : row;
+  const known = row.transcript ? row : { ...row, ...row.savedRow, id: row.id, status: row.status, mode: row.mode };
+  return known.transcript ? { ...known, stage: 'labeled', savedRow: null } : row;
 }
 
 /** The list after a job was called off: a record goes back to how it was saved, other rows go. */
@@ -242,13 +241,14 @@ export function doneRow(row, payload) {
     speakers, speakerCount: speakers.length,
   };
   const { savedRow, heard, ...rest } = row;
+  const compression = compressionOf(payload, row);
   return {
-    ...rest, ...text, ...ownOf(row, payload), ...compressionOf(payload, row), ...timing(payload, row),
+    ...rest, ...text, ...ownOf(row, payload), ...compression, ...timing(payload, row),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
     histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,
     recordId: payload.record_id || row.recordId || '', model: payload.model || row.model || '',
-    mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
+    mode: recordMode({ ...payload, compressed: compression.compressedPath }), backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
     file: payload.file || row.file, link: payload.link || row.link || '',
@@ -264,7 +264,8 @@ export function failedRow(row, message, code) {
   if (saved?.textPending && code === 'components') return saved;
   const { savedRow, ...rest } = row;
   return {
-    ...rest, ...(savedRow && saved), status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
+    ...rest, ...(savedRow && saved), textSaved: savedRow === null,
+    status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
     backendStage: null, stageLabel: '', saveState: row.saveState === 'pending' ? '' : row.saveState,
   };
 }
