@@ -333,6 +333,9 @@ test('a recording that ended tells what was saved of it', () => withPage({}, asy
   await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
     ['call:text_saved', { call: false, video: true, lines: 0 }]);
   assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
+  const message = 'Запись оборвалась: на диске не осталось места. Записанное сохранено.';
+  await emit(['call:error', { message }]);
+  assert.equal((await toasts()).at(-1), message);
 }));
 
 test('a recording that stops tells nobody that its call goes on, unless it does', () => withPage({}, async ({ page, emit }) => {

@@ -164,7 +164,7 @@ const recordEvents = {
     this.app.addToast(lines ? `Расшифровка ${whose} сохранена` : `Звук ${whose} сохранён`);
   },
   'call:error'({ message }) {
-    this.app.addError(`Созвон: ${errorText(message)}`);
+    this.app.addError(errorText(message));  // of a screen recording, too
   },
   'recording:prefs'() {
     this.loadRecording();
