@@ -358,7 +358,7 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
 }));
 
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
-  const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 } };
+  const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 }, lacks_models: ['/m/3'] };
   await withPage({
     queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } }, history_page: { items: [record('1', 300)], total: 1 },
   }, async ({ page, emit, state, named }) => {
@@ -369,7 +369,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
     await emit(['job:stage', { key: '/m/1', stage: 'compress', pct: 0.5 }]);
     const [[{ status, stage, transcript }]] = await state('jobs');
     assert.deepEqual([status, stage, transcript?.[0].text], ['processing', 'labeled', '1']);
-    assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
+    assert.deepEqual([await named('ui_close_ready'), await named('enqueue_paths')], [[{ requestId: 7 }], [{ paths: ['/m/3'] }]]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();
