@@ -80,6 +80,11 @@ test('an answer belongs to the run that asked for it', async () => {
   }), key);
   await page.getByText('Конспект не дописан: связь прервалась').waitFor();
   assert.equal(await page.evaluate(() => app.activeJob().ai.summary.text), 'готово');
+  await page.evaluate(() => {  // another record's doesn't take it away
+    const run = { gen: app._aiGen + 1, key: '/m/other.mp4', kind: 'summary' };
+    fake.emit('ai:started', run);
+    fake.emit('ai:done', { ...run, ok: false, error: 'Отменено', code: 'cancelled' });
+  });
   await page.getByRole('button', { name: 'Заменить прежний' }).click();
   await page.waitForFunction(() => app.activeJob().ai.summary.text === 'гот' && !app.state.aiPiece);
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
