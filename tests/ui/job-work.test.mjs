@@ -416,9 +416,14 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
   assert.equal(named.length, 1);
   assert.equal(await page.evaluate(() => app.activeJob().speakers[2].name), named[0].name);
 
-  // What was typed counts while no suggestion is chosen.
+  // What was typed counts while no suggestion is chosen, also when the first voice is found in other records meanwhile.
   await page.locator('.who', { hasText: named[0].name }).first().click();
-  await page.keyboard.type('Мари');
+  await page.keyboard.type('Мар');
+  await page.evaluate(async () => {
+    await app.backend.restoreHistory();
+    await app.stateApplied();
+  });
+  await page.keyboard.type('и');
   await page.getByRole('button', { name: 'Марина Осипова' }).waitFor();
   await page.keyboard.press('Enter');
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').at(-1).name), 'Мари');
