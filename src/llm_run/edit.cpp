@@ -217,9 +217,10 @@ private:
         Json utterances = Json::array();
         for (size_t i = 0; i < lines_.size(); ++i) {
             if (base::trim(lines_[i].text) != base::trim(before_[i].text)) ++changed;
-            utterances.push_back({{"start", base::json_number(lines_[i].start)},
-                                  {"end", base::json_number(lines_[i].end)},
-                                  {"text", lines_[i].text}});
+            Json& line = utterances.emplace_back(Json{{"start", base::json_number(lines_[i].start)},
+                                                      {"end", base::json_number(lines_[i].end)},
+                                                      {"text", lines_[i].text}});
+            if (lines_[i].text != before_[i].text) line["was"] = before_[i].text;
         }
         return {{"changed", changed},
                 {"skipped", skipped},

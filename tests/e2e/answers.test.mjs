@@ -33,7 +33,7 @@ test('a record is summarised, asked about, edited, and left alone when the user 
   assert.equal(stored().chat.length, 2);
   cloud.answer({ pieces: ['1. Привет.'] });
   await app.call('ai_edit_transcript', { key: KEY, gen: 3, instruction: 'Поправь', model: null });
-  assert.deepEqual((await app.event('ai:done')).payload.utterances, [{ start: 0, end: 1, text: 'Привет.' }]);
+  assert.deepEqual((await app.event('ai:done')).payload.utterances, [{ start: 0, end: 1, text: 'Привет.', was: 'ну привет' }]);
 
   cloud.answer({ pieces: ['Начало'], stall: true });
   await app.call('ai_chat', { key: KEY, gen: 4, question: 'Ещё?', ...OPEN });

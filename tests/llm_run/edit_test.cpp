@@ -22,7 +22,7 @@ TEST_F(Assistant, EditsLinesOrLeavesThem) {
     EXPECT_EQ(end["skipped"], 1);
     EXPECT_EQ(end["total"], 4);
     EXPECT_EQ(end["utterances"][0], (Json{{"start", 0}, {"end", 1}, {"text", "раз\nдва"}}));
-    EXPECT_EQ(end["utterances"][2]["text"], "Три.");
+    EXPECT_EQ(end["utterances"][2], (Json{{"start", 1}, {"end", 2}, {"text", "Три."}, {"was", " три "}}));
     const auto bodies = chat_bodies();
     EXPECT_EQ(bodies[0]["messages"][1]["content"], "1. раз два\n2. три");
     EXPECT_EQ(bodies[0]["max_tokens"], 512);

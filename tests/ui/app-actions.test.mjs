@@ -80,6 +80,11 @@ test('an answer belongs to the run that asked for it', async () => {
   }), key);
   await page.getByText('Конспект не дописан: связь прервалась').waitFor();
   assert.equal(await page.evaluate(() => app.activeJob().ai.summary.text), 'готово');
+  await page.evaluate(() => {  // another record's doesn't take it away
+    const run = { gen: app._aiGen + 1, key: '/m/other.mp4', kind: 'summary' };
+    fake.emit('ai:started', run);
+    fake.emit('ai:done', { ...run, ok: false, error: 'Отменено', code: 'cancelled' });
+  });
   await page.getByRole('button', { name: 'Заменить прежний' }).click();
   await page.waitForFunction(() => app.activeJob().ai.summary.text === 'гот' && !app.state.aiPiece);
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
@@ -294,14 +299,13 @@ test('a question that got no answer goes back into its field', async () => {
 
 test('an edit by the model waits for the user and never overwrites newer text', async () => {
   const edited = () => page.evaluate((key) => {
-    const texts = app.activeJob().transcript.map((line) => ({ text: `${line.text}.` }));
+    const texts = app.activeJob().transcript.map(({ text }) => ({ text: `${text}.`, was: text }));
     fake.emit('ai:done', { gen: app._aiGen, key, kind: 'edit', ok: true, changed: 2, total: 2, utterances: texts });
   }, RECORD.key);
   const texts = () => page.evaluate(() => app.activeJob().transcript.map((line) => line.text));
   const ask = () => page.evaluate(() => app.aiEditTranscript('поставь точки'));
 
-  await ask();
-  await edited();
+  await edited();  // of a run that began before this window was opened
   assert.deepEqual(await texts(), ['раз', 'два']);
   await page.evaluate(() => app.applyAiEdit());
   assert.deepEqual(await texts(), ['раз.', 'два.']);

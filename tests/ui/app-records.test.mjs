@@ -223,6 +223,17 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
   await page.getByRole('button', { name: 'Повторить' }).click();
   await page.waitForFunction(() => fake.named('regenerate').length === 4);
 
+  // A text that is saved isn't made once more for its video.
+  await page.evaluate(async () => {
+    for (const [event, payload] of [['start'], ['mode', { mode: 'both' }], ['saved', { created_at: 1766700001 }], ['error', { message: 'на диске не осталось места' }]]) {
+      fake.emit(`job:${event}`, { key: '/m/b.mp4', ...payload });
+      await app.stateApplied();
+    }
+  });
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await page.waitForFunction(() => fake.named('regenerate').length === 5);
+  assert.deepEqual(await page.evaluate(() => fake.named('regenerate').at(-1)), anew);
+
   // The back end knows what waits for a model.
   await page.evaluate(() => fake.emit('job:error', { key: '/m/b.mp4', message: 'нет интернета', code: 'components' }));
   await page.getByRole('button', { name: 'Повторить' }).click();

@@ -100,19 +100,21 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
     await page.evaluate(async ({ first, second }) => {
       const answer = window.korvel.invoke;
       window.korvel.invoke = async (name, args) => {
+        const records = structuredClone(args?.before ? second : first);
         const reply = await answer(name, args);
-        return name === 'history_page' ? JSON.parse(JSON.stringify(args.before ? second : first)) : reply;
+        return name === 'history_page' ? records : reply;
       };
       await window.app.backend.loadHistoryPage();
       await window.app.stateApplied();
+      window.app.backend.restoreHistory();  // still reads when the voice gets its name
       // From now on the disk knows the voice by name.
       for (const item of [...first.items, ...second.items]) item.names = ['Анна'];
       window.app.updateJob('/m/b', { edited: true, saveState: 'error' });
       await window.app.stateApplied();
       await window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, ' Анна ');
     }, pages);
-    await page.waitForFunction(() => window.app.findJob('/m/c').speakers[0].name === 'Анна');
-    assert.deepEqual(await page.evaluate(() => ['a', 'b'].map((name) => window.app.findJob(`/m/${name}`).speakers[0].name)), ['Анна', 'Спикер 1']);
+    await page.waitForFunction(() => ['a', 'c'].every((name) => window.app.findJob(`/m/${name}`).speakers[0].name === 'Анна'));
+    assert.equal(await page.evaluate(() => window.app.findJob('/m/b').speakers[0].name), 'Спикер 1');
     assert.deepEqual(await named('rename_speaker'), [{ file: '/m/a', speaker: 0, name: 'Анна' }]);
     await page.evaluate(() => window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, 'Собеседник'));
     assert.deepEqual(await toasts(), ['Голос «Анна» запомнен и узнан ещё в 21 записи']);
@@ -253,6 +255,9 @@ test('components that broke off are told once, wait for the line and go on by th
   assert.equal(await page.locator('.toolstrip').textContent(), 'Готовим компоненты: модель голосов — 41%');
   await page.evaluate(() => window.app.backend.downloadModel('x/z'));
   assert.deepEqual(await named('download_model'), [{ repo: 'x/y' }]);
+  // A model that was chosen before this window was opened is none of them.
+  await emit(['models:progress', { part: 'asr', repo: 'x/w', done: 41, total: 100 }]);
+  assert.equal(await page.locator('.toolstrip').textContent(), '');
 }));
 
 test('downloads, updates and measurements show where they are', () => withPage({
@@ -330,6 +335,9 @@ test('a recording that ended tells what was saved of it', () => withPage({}, asy
   await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
     ['call:text_saved', { call: false, video: true, lines: 0 }]);
   assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
+  const message = 'Запись оборвалась: на диске не осталось места. Записанное сохранено.';
+  await emit(['call:error', { message }]);
+  assert.equal((await toasts()).at(-1), message);
 }));
 
 test('a recording that stops tells nobody that its call goes on, unless it does', () => withPage({}, async ({ page, emit }) => {
@@ -352,12 +360,18 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
 }));
 
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
-  const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 } };
-  await withPage({ queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } } }, async ({ page, state, named }) => {
+  const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 }, lacks_models: ['/m/3'] };
+  await withPage({
+    queue_snapshot: running, ui_close_pending: 7, get_config: { ui: { notes_seen: '3.7' } }, history_page: { items: [record('1', 300)], total: 1 },
+  }, async ({ page, emit, state, named }) => {
     await page.waitForFunction(() => window.fake.named('ui_close_ready').length);
     const [jobs, screen] = await state('jobs', 'screen');
     assert.deepEqual([jobs.map((row) => [row.status, row.batchId]), screen], [[['processing', 7], ['queued', 7]], 'home']);
-    assert.deepEqual(await named('ui_close_ready'), [{ requestId: 7 }]);
+    await page.waitForFunction(() => window.fake.named('history_page').length && !window.app.state.historyLoading);
+    await emit(['job:stage', { key: '/m/1', stage: 'compress', pct: 0.5 }]);
+    const [[{ status, stage, transcript }]] = await state('jobs');
+    assert.deepEqual([status, stage, transcript?.[0].text], ['processing', 'labeled', '1']);
+    assert.deepEqual([await named('ui_close_ready'), await named('enqueue_paths')], [[{ requestId: 7 }], [{ paths: ['/m/3'] }]]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();

@@ -141,6 +141,7 @@ test('a finished job keeps what the user changed and what it does not mention', 
   assert.deepEqual([old.name, old.defaultName, old.ai, old.numSpeakers], ['Банк', 'a.mp4', ai, 2]);
   const now = doneRow({ name: 'Моё', customTitle: 'Моё', numSpeakers: 0, countWaits: true }, { ...payload, title: 'Банк', num_speakers: 2 });
   assert.deepEqual([now.name, now.numSpeakers], ['Моё', 0]);
+  assert.equal(doneRow({ mode: 'compress' }, { ...payload, compressed: 'a_compressed.mp4' }).mode, 'both', 'as the next start finds it');
 });
 
 test('reading a record again never undoes what the user is doing', () => {
@@ -152,9 +153,12 @@ test('reading a record again never undoes what the user is doing', () => {
   assert.equal(name({ ...row, edited: true, saveState: 'saving' }), 'Анна');
   assert.equal(name(row, { ...row, speakers: [{ name: 'Аня' }], edited: true, saveState: 'saved' }), 'Аня');
   assert.equal(name({ ...row, histTs: 500 }), 'Анна');
+  const live = historyRow({ ...RECORD, kind: 'call', in_progress: true });
+  assert.equal(refreshedRow(live, historyRow({ ...RECORD, in_progress: true, utterances: [] }), live), live);
 
   const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
   assert.equal(carryEdits(fresh, unsaved).transcript[0].text, 'правка');
+  assert.equal(carryEdits(fresh, { ...row, viewMode: 'segments' }).viewMode, 'segments');
   assert.equal(carryEdits(fresh, { ...unsaved, recording: true }), fresh);
 });
 

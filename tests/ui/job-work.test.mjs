@@ -333,7 +333,9 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.keyboard.type('Когда?');
   assert.equal((await lastWrite(page)).utterances[4].text, 'Когда?');
   await page.getByRole('button', { name: 'Сплошной' }).click();
-  // A text behind a question or another screen is left alone.
+  // A text behind a list, a question or another screen is left alone.
+  await page.getByRole('button', { name: 'Действия' }).click();
+  for (const key of ['F2', 'Control+z', 'Escape']) await page.keyboard.press(key);
   await page.evaluate(() => {
     app.askConfirm({ title: 'Удалить?' });
     return app.stateApplied();
@@ -414,9 +416,14 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
   assert.equal(named.length, 1);
   assert.equal(await page.evaluate(() => app.activeJob().speakers[2].name), named[0].name);
 
-  // What was typed counts while no suggestion is chosen.
+  // What was typed counts while no suggestion is chosen, also when the first voice is found in other records meanwhile.
   await page.locator('.who', { hasText: named[0].name }).first().click();
-  await page.keyboard.type('Мари');
+  await page.keyboard.type('Мар');
+  await page.evaluate(async () => {
+    await app.backend.restoreHistory();
+    await app.stateApplied();
+  });
+  await page.keyboard.type('и');
   await page.getByRole('button', { name: 'Марина Осипова' }).waitFor();
   await page.keyboard.press('Enter');
   assert.equal(await page.evaluate(() => fake.named('rename_speaker').at(-1).name), 'Мари');
@@ -631,7 +638,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
   await page.evaluate((key) => fake.emit('ai:done', {
     key, kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
-    utterances: ['Короче', app.activeJob().transcript[1].text, app.activeJob().transcript[2].text.replace('часа', 'дня')].map((text) => ({ text })),
+    utterances: app.activeJob().transcript.map(({ text: was }, i) => ({ was, text: ['Короче', was, was.replace('часа', 'дня')][i] })),
   }), KEY);
   await page.getByText('Реплик изменится: 2 из 3.').waitFor();
   assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);

@@ -158,6 +158,10 @@ test('the player', async (t) => {
     await press('Слушать');
     await page.getByText('под именем «b.wav» теперь другой файл').waitFor();
     await page.evaluate(() => { fake.replies.allow_asset = null; });
+    // What was compressed or put together meanwhile goes on from the same place.
+    await page.evaluate(() => app.updateJob(app.state.activeJobId, { compressedPath: '/m/smaller.wav' }));
+    await page.waitForFunction(() => app.player.element.currentSrc.endsWith('/m/smaller.wav'));
+    await playsBeyond(20);
   });
 
   await t.test('plays on with the copy of a sound that the web view refuses', async () => {
@@ -180,6 +184,18 @@ test('the player', async (t) => {
     await page.evaluate(() => fake.emit('preview:ready', { file: '/m/refused twice.mp3', path: '/cache/none.mp3' }));
     await page.getByText('этот звук здесь не воспроизводится').waitFor();
     assert.equal(await copies('/m/refused twice.mp3'), 1);
+  });
+
+  await t.test('plays when its disk is back', async () => {
+    await page.route('**/a.wav', (request) => request.abort());
+    await open('a');
+    await press('Слушать');
+    await page.waitForFunction(() => fake.named('make_preview').at(-1).file === '/m/a.wav');
+    await page.evaluate(() => fake.emit('preview:error', { file: '/m/a.wav', message: 'файл не читается' }));
+    await page.getByText('Звук не подготовился к прослушиванию: файл не читается').waitFor();
+    await page.unroute('**/a.wav');
+    await press('Слушать');
+    await page.waitForFunction(() => app.player.element.readyState > 2 && !app.player.element.paused);
   });
   assert.deepEqual(problems.filter((text) => !/404/.test(text)), []);
 });

@@ -36,6 +36,9 @@ export function mediaCandidates(row, only) {
   return [{ path: compressedPath }, { path: file }];
 }
 
+/** Changes when a record gets its video or another compressed copy, and not when the user has moved the video. */
+const pictureOf = (row) => (row?.videoPath ? 'video' : row?.compressedPath);
+
 export class Player {
   /** Changes rarely, and the page is drawn again when it does. */
   state = NOTHING_LOADED;
@@ -48,6 +51,7 @@ export class Player {
   #app;
   #recordId = null;
   #recordKey = '';
+  #picture = '';
   #places = new Map();
   #listeners = new Set();
   #slots = [];
@@ -115,7 +119,12 @@ export class Player {
 
   /** Nothing of the record before may play or arrive late. Each record is taken up where it was left. */
   open(row) {
-    if ((row?.id ?? null) === this.#recordId) return;
+    const isNew = pictureOf(row) !== this.#picture;
+    this.#picture = pictureOf(row);
+    if ((row?.id ?? null) === this.#recordId) {
+      if (isNew && this.#loading) this.load(row, null, { quiet: true });
+      return;
+    }
     this.#places.set(this.#recordKey, this.element.ended ? 0 : this.time);
     this.#recordId = row?.id ?? null;
     this.#recordKey = recordKey(row);
@@ -211,7 +220,9 @@ export class Player {
     if (this.#recordId === null) return;
     this.beforePlay?.();
     this.#setPlaying(true);
-    if (this.state.src) this.#start();
+    // Its disk may be back. While a copy is made, that will play.
+    if (this.element.error && this.state.previewPct === null) this.#renew?.();
+    else if (this.state.src) this.#start();
     else this.ensureLoaded();
   }
 

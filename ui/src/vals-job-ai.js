@@ -141,10 +141,10 @@ function around(was, willBe) {
 }
 
 /** Some of the lines that an edit changes, from all over the record. */
-function editSamples(result, lines) {
+function editSamples(result) {
   if (!samples.has(result)) {
-    const changed = lines.map(({ text }, i) => [String(text || '').trim(), result.utterances[i]?.text?.trim()])
-      .filter(([was, willBe]) => willBe !== undefined && willBe !== was);
+    const changed = result.utterances.map(({ was, text }) => [was?.trim(), text.trim()])
+      .filter(([was, willBe]) => was !== undefined && was !== willBe);
     const count = Math.min(SAMPLES, changed.length);
     samples.set(result, Array.from({ length: count }, (_, i) => around(...changed[Math.floor(i * changed.length / count)])));
   }
@@ -154,7 +154,7 @@ function editSamples(result, lines) {
 function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
   if (result?.key === key) {
     return {
-      title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result, job.transcript),
+      title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result),
     };
   }
   return app._editUndo?.id === job.id ? { applied: true } : null;

@@ -9,6 +9,10 @@ export function editText({ changed, skipped, total }) {
   return skipped ? `${text} Часть текста осталась прежней: модель с ней не справилась.` : text;
 }
 
+/** The lines are still those that the model was given. The page may have been opened since then. */
+const isEditOf = (lines, edited) => lines?.length === edited.length
+  && lines.every(({ text }, i) => text === (edited[i].was ?? edited[i].text));
+
 export const aiEdit = {
   async aiEditTranscript(instruction) {
     const row = this.activeJob();
@@ -25,7 +29,6 @@ export const aiEdit = {
     try {
       await this.writtenForAi(row.id);
       if (gen !== this._aiGen) return;
-      this._aiEditSource = { key, source: JSON.stringify(this.findJob(row.id)?.transcript) };
       await this.backend.aiEditTranscript(key, gen, wanted, null);
     } catch (error) {
       this.failAiRun(gen, key, error);
@@ -34,9 +37,8 @@ export const aiEdit = {
 
   /** The result waits for the user's decision. */
   onAiEditDone({ key, changed = 0, skipped = 0, total = 0, utterances = [] }) {
-    const source = this._aiEditSource?.key === key ? this._aiEditSource.source : null;
     this._aiStream = null;
-    this.setState({ ...IDLE, aiEditResult: { key, source, changed, skipped, total, utterances } });
+    this.setState({ ...IDLE, aiEditResult: { key, changed, skipped, total, utterances } });
     this.say(editText({ changed, skipped, total }));
   },
 
@@ -48,14 +50,11 @@ export const aiEdit = {
       this.addError('Эта правка относится к другой записи. Откройте исходную запись.');
       return;
     }
-    if (JSON.stringify(row.transcript) !== result.source) {
+    if (!isEditOf(row.transcript, result.utterances)) {
       this.addError('Расшифровка изменилась после начала обработки. Запустите правку заново.');
       return;
     }
-    const transcript = row.transcript.map((line, i) => {
-      const text = result.utterances[i]?.text;
-      return typeof text === 'string' ? { ...line, text } : line;
-    });
+    const transcript = row.transcript.map((line, i) => ({ ...line, text: result.utterances[i].text }));
     this._editUndo = { id: row.id, transcript: row.transcript, applied: JSON.stringify(transcript) };
     this.updateJob(row.id, { transcript });
     this.setState({ aiEditResult: null });

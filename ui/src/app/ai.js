@@ -95,7 +95,7 @@ export const ai = {
     this._aiGen = gen;
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
-      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}), ...(kind === 'summary' ? { aiPiece: null } : {}),
+      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}), ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
     });
     if (kind !== 'edit') this.aiBeginSteps(request);
     return this._aiGen;

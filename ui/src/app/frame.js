@@ -96,9 +96,9 @@ export const frame = {
 
   // ---- keys --------------------------------------------------------------------------------
 
-  /** The open record's text, unless a dialog stands before it. */
+  /** The open record's text, unless a list or a dialog stands before it. */
   shownText() {
-    return this.state.screen === 'job' && !this.transcriptScrollRef.current?.closest('[inert]') ? this.textView : null;
+    return this.state.screen === 'job' && !this.state.anchorPop && !this.transcriptScrollRef.current?.closest('[inert]') ? this.textView : null;
   },
 
   onGlobalKey(e) {

@@ -26,10 +26,7 @@ export function jobPhase(row) {
     return { phase, pct: row.backendStage === 'compress' ? compressPct : progress };
   }
   if (row.mode === 'compress') return { phase: 'Сжатие', pct: compressPct || progress };
-  const lines = row.transcript?.length || 0;
-  const share = lines ? (row.visibleCount || 0) / lines : 0;
-  if (row.mode === 'both' && (share >= 1 || compressPct > 0)) return { phase: 'Сжатие', pct: compressPct };
-  return { phase: 'Расшифровка', pct: lines ? share * 100 : progress };
+  return { phase: 'Расшифровка', pct: progress };
 }
 
 const folders = (path, count) => path.split('/').slice(1, -1).slice(-count).join('/');

@@ -177,12 +177,13 @@ export const history = {
     else await this.rebuildLines(id);
   },
 
-  /** A job begins anew with all its own stages, which needn't be those that are switched on now. */
+  /** A job begins anew with its own stages, which needn't be those that are switched on now. A text that is saved stays. */
   retryActiveJob() {
     const row = this.activeJob();
     if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id]);
     if (row?.onlySpeakers) return this.rebuildLines(row.id);
-    const action = { compress: `compress_${this.qualityHeight()}`, both: 'both' }[row?.mode];
+    const smaller = `compress_${this.qualityHeight()}`;
+    const action = { compress: smaller, both: row?.textSaved ? smaller : 'both' }[row?.mode];
     return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
 

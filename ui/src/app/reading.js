@@ -193,7 +193,7 @@ export const reading = {
     if (this._streamSig && !grows && this._stickBottom) this.scrollTranscriptToTop();
     if (!grows) this._streamSig = '';
     if (!grows || !lines?.length) return;
-    const signature = [row.visibleCount, lines.length, lines.at(-1).text.length].join('/');
+    const signature = [lines.length, lines.at(-1).text.length].join('/');
     if (signature === this._streamSig) return;
     this._streamSig = signature;
     if (this._stickBottom) this.scrollTranscriptToBottom();
@@ -209,9 +209,8 @@ export const reading = {
   activeLineIdx(row) {
     const { playing, time } = this.player;
     if (!row?.transcript || !(playing || time > 0)) return -1;
-    const shown = row.visibleCount < row.transcript.length ? row.transcript.slice(0, row.visibleCount) : row.transcript;
     // A seek to a label's own second comes back as 9.9999…
-    return lineAt(shown, time + 0.01);
+    return lineAt(row.transcript, time + 0.01);
   },
 
   centreSpokenLine(row) {

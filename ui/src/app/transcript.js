@@ -3,7 +3,6 @@ import { recordId } from '../backend/rows.js';
 import { focusQuietly } from '../dialog.js';
 import { mmss0 } from '../format.js';
 
-const SPLIT_BLUR_MS = 800;
 const SAME_START_SEC = 0.01;  // the disk has rounded times
 
 /** The lines with one of them cut at the caret, or null when a half would be empty. */
@@ -34,13 +33,7 @@ export const transcript = {
     const lines = row?.transcript?.[index] && splitLines(row.transcript, index, caret, row.durationSec);
     if (!lines) return;
     this.noteStep(row, { before: [row.transcript[index]], after: lines.slice(index, index + 2), from: caret, to: 0 });
-    this.updateJob(id, (now) => ({
-      ...now,
-      transcript: lines,
-      visibleCount: Math.min(lines.length, (now.visibleCount || row.transcript.length) + 1),
-    }));
-    // The line loses the caret, and its blur still carries the text from before the split.
-    this._splitGuard = { jobId: id, idx: index, at: Date.now() };
+    this.updateJob(id, { transcript: lines });
     this.persistJobHistory(id);
   },
 
@@ -92,11 +85,6 @@ export const transcript = {
 
   /** Typing (a delay is given) changes the row without drawing the page again: the field shows the text itself. */
   updateLineText(id, index, text, delay = 0, step = null) {
-    const guard = this._splitGuard;
-    if (!delay && guard?.jobId === id && guard.idx === index) {
-      this._splitGuard = null;
-      if (Date.now() - guard.at < SPLIT_BLUR_MS) return;
-    }
     const row = this.findJob(id);
     const line = row?.transcript?.[index];
     if (!line || line.text === text) return;

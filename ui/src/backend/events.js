@@ -1,7 +1,7 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
 import { errorText } from '../format.js';
-import { failedRow, liveLinePatch, chunkWords, matchesJobKey } from './rows.js';
+import { chunkWords, failedRow, liveLinePatch, matchesJobKey, withStoredText } from './rows.js';
 import { NO_LINE } from './system.js';
 
 const STAGE_LABELS = {
@@ -32,18 +32,20 @@ const jobEvents = {
     });
   },
   'job:stage'({ key, stage, pct, note, name }) {
-    this.app.updateJob(key, {
+    this.app.updateJob(key, (row) => ({
+      ...(stage === 'compress' ? withStoredText(row) : row),
       ...(name ? { name } : {}),
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
       unmeasured: pct === null,
       ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
-    });
+      ...(stage === 'download' && row.status === 'queued' ? { status: 'processing' } : {}),  // it had begun before this page
+    }));
   },
   'job:words'({ key, words, pct }) {
     const transcript = chunkWords(words);
-    this.app.updateJob(key, { stage: 'streaming', transcript, visibleCount: transcript.length, progress: percent(pct) });
+    this.app.updateJob(key, { stage: 'streaming', transcript, progress: percent(pct) });
   },
   'job:speakers'(payload) {
     this.onSpeakers(payload);
@@ -65,13 +67,13 @@ const jobEvents = {
     this.dropJob(key);
     this.app.addToast('Задача отменена');
   },
-  /** A link's sound is there: its file goes on in the link's place. */
+  /** A link's sound is there: its file goes on in the link's place. Without a file the record was deleted meanwhile. */
   'job:gone'({ key, file }) {
     this.app.setState((state) => {
-      const jobs = state.jobs.filter((row) => row.id !== key);
-      const next = jobs.find((row) => matchesJobKey(row, file))?.id ?? null;
-      const follow = (id) => (id === key ? next : id);
-      return { jobs, activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
+      const next = state.jobs.find((row) => matchesJobKey(row, file))?.id;
+      const follow = (id) => (id === key && next ? next : id);
+      const now = { activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
+      return { ...now, ...this.app.removeJobState({ ...state, ...now }, key) };
     });
   },
   'sound:progress'({ key, pct, note }) {
@@ -162,7 +164,7 @@ const recordEvents = {
     this.app.addToast(lines ? `Расшифровка ${whose} сохранена` : `Звук ${whose} сохранён`);
   },
   'call:error'({ message }) {
-    this.app.addError(`Созвон: ${errorText(message)}`);
+    this.app.addError(errorText(message));  // of a screen recording, too
   },
   'recording:prefs'() {
     this.loadRecording();
@@ -231,12 +233,15 @@ const systemEvents = {
     // The next part begins when the one before it is in its place.
     if (part !== this._loadingPart) this.refreshComponentStatus();
     this._loadingPart = part;
+    // The components' one is the active model. Another one was chosen before this page was opened.
+    const active = this.app.state.backendModels.find((model) => model.active);
+    if (repo && active && active.repo !== repo) this._pendingModelRepo ??= repo;
     // Models have names; their files' ones say nothing to the user.
     const name = repo ? this.modelName(repo) : part === 'diar' ? 'модель голосов' : file || 'компоненты';
     this.app.setState((state) => ({
       modelDownloading: this._pendingModelRepo || repo || null,
       modelDownloadProgress: pct,
-      ...(this._pendingModelRepo ? {} : { toolDownload: { name, pct, determinate }, componentError: '' }),
+      ...(this._pendingModelRepo ? { toolDownload: null } : { toolDownload: { name, pct, determinate }, componentError: '' }),
       ...(part
         ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
         : {}),

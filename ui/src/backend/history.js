@@ -68,7 +68,10 @@ export const historyMethods = {
   },
 
   async loadHistoryPage(refresh = false) {
-    if (this._historyLoading) return;
+    if (this._historyLoading) {
+      this._historyWanted ||= refresh;  // what has changed since that began may be missing in it
+      return;
+    }
     this._historyLoading = true;
     this.app.setState({ historyLoading: true, historyLoadError: '' });
     try {
@@ -88,6 +91,9 @@ export const historyMethods = {
       this._historyLoading = false;
       this.app.setState({ historyLoading: false });
     }
+    if (!this._historyWanted) return;
+    this._historyWanted = false;
+    await this.restoreHistory();
   },
 
   /** After a backup was unpacked by another account, say: the list would pass for all that there is. */

@@ -13,7 +13,7 @@ const LIVE_CALL_SPEAKERS = [
 
 const RUNNING = new Set(['queued', 'processing', 'cancelling']);
 const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
-const VIEW_DEFAULTS = { recognitionQuality: 'balanced', viewMode: 'solid' };
+const VIEW_DEFAULTS = { viewMode: 'solid' };
 
 // ---- finding rows --------------------------------------------------------------------------
 
@@ -114,7 +114,7 @@ function newJobRow(state, key, name) {
   return {
     id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
     model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
-    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null, visibleCount: 0,
+    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null,
     compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
@@ -162,6 +162,13 @@ export function savedRecordOf(row) {
   return { ...row, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
 }
 
+/** What is compressed has its text on the disk already. A page that was opened since then, or whose record had it before, shows it. */
+export function withStoredText(row) {
+  if (row.stage !== 'loading') return row;
+  const known = row.transcript ? row : { ...row, ...row.savedRow, id: row.id, status: row.status, mode: row.mode };
+  return known.transcript ? { ...known, stage: 'labeled', savedRow: null } : row;
+}
+
 /** The list after a job was called off: a record goes back to how it was saved, other rows go. */
 export const withoutJob = (jobs, key) => jobs.flatMap((row) => {
   if (!matchesJobKey(row, key)) return [row];
@@ -172,7 +179,7 @@ export function speakersPatch(payload) {
   const transcript = linesFrom(payload.utterances);
   const speakers = speakersFrom(payload.names);
   return {
-    stage: 'labeled', transcript, visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    stage: 'labeled', transcript, speakers, speakerCount: speakers.length,
     heard: { transcript, speakers },
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
   };
@@ -230,17 +237,18 @@ export function doneRow(row, payload) {
   // Speakers told apart anew come only now; a number of voices chosen meanwhile changed nothing in the text.
   const isOld = row.stage === 'loading' && !hasUnsavedEdit(row);
   const text = row.edited && !isOld ? {} : {
-    ...(transcript.length ? { stage: 'labeled', transcript, visibleCount: transcript.length } : {}),
+    ...(transcript.length ? { stage: 'labeled', transcript } : {}),
     speakers, speakerCount: speakers.length,
   };
   const { savedRow, heard, ...rest } = row;
+  const compression = compressionOf(payload, row);
   return {
-    ...rest, ...text, ...ownOf(row, payload), ...compressionOf(payload, row), ...timing(payload, row),
+    ...rest, ...text, ...ownOf(row, payload), ...compression, ...timing(payload, row),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
     histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,
     recordId: payload.record_id || row.recordId || '', model: payload.model || row.model || '',
-    mode: payload.compress_only ? 'compress' : row.mode, backendStage: null, stageLabel: '',
+    mode: recordMode({ ...payload, compressed: compression.compressedPath }), backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
     file: payload.file || row.file, link: payload.link || row.link || '',
@@ -256,7 +264,8 @@ export function failedRow(row, message, code) {
   if (saved?.textPending && code === 'components') return saved;
   const { savedRow, ...rest } = row;
   return {
-    ...rest, ...(savedRow && saved), status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
+    ...rest, ...(savedRow && saved), textSaved: savedRow === null,
+    status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
     backendStage: null, stageLabel: '', saveState: row.saveState === 'pending' ? '' : row.saveState,
   };
 }
@@ -266,7 +275,7 @@ export function liveLinePatch(row, { side, text, at, end }) {
   const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: end || at || 0 };
   const transcript = [...(row.transcript || []), line].slice(-LIVE_CALL_MAX_LINES);
   const speakers = row.speakers && row.speakers.length ? row.speakers : LIVE_CALL_SPEAKERS;
-  return { transcript, visibleCount: transcript.length, stage: 'labeled', speakers, speakerCount: speakers.length };
+  return { transcript, stage: 'labeled', speakers, speakerCount: speakers.length };
 }
 
 // ---- rows of the history -------------------------------------------------------------------
@@ -333,7 +342,7 @@ export function dictationRow(record) {
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
     file: '', mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
-    visibleCount: 0, ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
+    ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
 
@@ -356,7 +365,7 @@ export function historyRow(stored) {
     lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
     ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
     stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,
-    visibleCount: transcript.length, speakers, speakerCount: speakers.length,
+    speakers, speakerCount: speakers.length,
     ...durationOf(record), ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
   };
 }
@@ -381,7 +390,7 @@ export const newestPerSource = (rows) => {
 };
 
 // What belongs to the view and not to the record.
-const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recognitionQuality, aiMode });
+const viewOf = ({ viewMode, aiMode }) => ({ viewMode, aiMode });
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
@@ -390,6 +399,7 @@ const viewOf = ({ viewMode, recognitionQuality, aiMode }) => ({ viewMode, recogn
 export function refreshedRow(row, record, seen) {
   const fresh = { ...record, id: row.id };  // the screen that shows the row knows it by that
   if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
+  if (row.recording && fresh.recording) return row;  // its lines come to the disk at its end
   if (fresh.textPending && waitsForModels(row)) return fresh;
   const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
     && seen.name === row.name && seen.ai === row.ai;
@@ -397,11 +407,13 @@ export function refreshedRow(row, record, seen) {
   return { ...fresh, ...viewOf(row) };
 }
 
-/** A record announced again (its video is ready, say) keeps what the user typed meanwhile. */
+/** A record announced again (its video is ready, say) looks as it did to who works on it, with what he typed meanwhile. */
 export function carryEdits(fresh, old) {
-  if (!old || old.recording || !hasUnsavedEdit(old)) return fresh;
-  const { transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
-  return { ...fresh, transcript, visibleCount, speakers, speakerCount, numSpeakers, stage, edited, saveState };
+  if (!old || old.recording) return fresh;
+  const next = { ...fresh, ...viewOf(old) };
+  if (!hasUnsavedEdit(old)) return next;
+  const { transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
+  return { ...next, transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState };
 }
 
 // ---- export --------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // What plays in place of a file that the web view can't show: a stream that the program converts while one
 // watches and, when that fails, a preview copy made once.
 import { errorText } from '../format.js';
+import { isVideoPath } from '../util.js';
 import { watchStalls } from './stalls.js';
 
 const HLS_TYPE = 'application/vnd.apple.mpegurl';
@@ -150,7 +151,8 @@ export class Converted {
   onCopyError({ file, message }) {
     if (!this.#awaits(file)) return;
     this.#player.update({ previewPct: null });
-    this.#app.addError(`Ролик не подготовился к просмотру: ${errorText(message, 160)}`);
+    const what = isVideoPath(this.copyOf) ? 'Ролик не подготовился к просмотру' : 'Звук не подготовился к прослушиванию';
+    this.#app.addError(`${what}: ${errorText(message, 160)}`);
   }
 
   async #playCopy(path, isCurrent) {

@@ -40,9 +40,8 @@ function text(app, v, job) {
   if (!hasText) return job.textPending ? waiting(app, job) : say('i-text', 'Слов не нашлось', 'В этой записи никто не говорит или звук слишком тихий.');
   const recordText = (now) => {
     // Typing changes the row without a drawing, so the row of the last drawing may be behind.
-    const { transcript, visibleCount } = app.state.jobs.find(({ id, transcript: lines }) => id === job.id && lines) || job;
-    const shown = visibleCount && visibleCount < transcript.length ? transcript.slice(0, visibleCount) : transcript;
-    return html`<${RecordText} key=${job.id} app=${app} id=${job.id} lines=${shown} speakers=${job.speakers || []}
+    const { transcript } = app.state.jobs.find(({ id, transcript: lines }) => id === job.id && lines) || job;
+    return html`<${RecordText} key=${job.id} app=${app} id=${job.id} lines=${transcript} speakers=${job.speakers || []}
       segments=${editable && job.viewMode === 'segments'} named=${editable} follows=${writes} writes=${writes && !live}
       now=${now} flash=${flashLineIdx} drag=${speakerDrag} menu=${menuLine(app.state)} find=${v.jobFind}
       openMenu=${(e, line, name) => openLineMenu(app, e, line, name)} />`;

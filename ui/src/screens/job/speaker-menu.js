@@ -33,6 +33,12 @@ class NameField extends Component {
     this.field.current.select();
   }
 
+  /** The record may be read again meanwhile, when the voice that was named before is known in others. */
+  componentDidUpdate() {
+    const { app, id, index, name } = this.props;
+    if (this.typed && name !== this.shown) app.renameSpeaker(id, index, this.shown);
+  }
+
   componentWillUnmount() {
     this.takeBack();
     this.props.app.closeSpeakerSuggest();
@@ -41,6 +47,7 @@ class NameField extends Component {
   type(name) {
     const { app, id, index } = this.props;
     this.typed = true;
+    this.shown = name;
     app.renameSpeaker(id, index, name);
   }
 
@@ -92,7 +99,7 @@ class NameField extends Component {
 
   render({ name, hue, suggestions, highlighted }) {
     return html`<label class="field namefield"><i class="voice" style=${{ '--c': hue }}></i><input class="no-focus-ring" type="text"
-        maxlength="100" aria-label="Имя спикера" value=${name} ref=${this.field} spellcheck=${false} autocomplete="off"
+        maxlength="100" aria-label="Имя спикера" value=${this.typed ? this.shown : name} ref=${this.field} spellcheck=${false} autocomplete="off"
         onInput=${(e) => this.type(e.target.value)} onBlur=${(e) => this.onBlur(e)}
         onKeyDown=${this.onKeyDown} /></label>
       ${suggestions.map((known, i) => html`<button type="button" key=${known} class=${i === highlighted ? 'opt hi' : 'opt'} title=${known}

@@ -351,8 +351,7 @@ export class RecordText extends Component {
   onUndoKey(e) {
     if (!['KeyZ', 'KeyY'].includes(e.code) || !e.ctrlKey || e.isComposing || e.target.matches('input, textarea')) return;
     const { app, named } = this.props;
-    const text = this.root.current;
-    if (!named || !text.offsetHeight || text.closest('[inert]')) return;
+    if (!named || app.shownText() !== this) return;
     e.preventDefault();
     const isRedo = e.shiftKey || e.code === 'KeyY';
     if (!isRedo && app.isAsAiLeftIt()) app.undoAiEdit();
