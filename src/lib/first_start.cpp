@@ -40,7 +40,7 @@ std::string free_id(const Json& prompts) {
 
 void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
-    models::remove_unfinished_downloads();  // they lie deeper
+    models::remove_unfinished_downloads();                  // they lie deeper
     base::remove_quietly(screenrec::preview_image_path());  // who quits before the camera is off
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
