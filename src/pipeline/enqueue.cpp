@@ -165,8 +165,8 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_from_user(source)};
-        if (!is_media(file) || !queue_job(state, std::move(job), source)) return;
-        base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
+        if (is_media(file) && queue_job(state, std::move(job), source))
+            base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
     if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }

@@ -415,8 +415,9 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   const pause = app.path(`copy-owners/${owner}`);
   const text = app.read(`copy-owners/${owner}`);
   hang(pause);  // where the note is about to be given to the record's new path
-  app.call('enqueue_paths', { paths: [file] }).catch(() => {});
+  app.launch([file]);
   await waitsFor(pause);
+  await app.windows();  // they don't wait for the disk
   app.child.kill('SIGKILL');
   await app.ended();
   rmSync(pause);
@@ -480,6 +481,8 @@ test('files that are not what they seem', async (t) => {
   await copying.write(whole, 0, whole.length / 2);
   await app.call('enqueue_paths', { paths: [copy] });
   await app.event('job:log', ({ key, message }) => key === copy && /ещё записывается/.test(message));
+  await app.launch([copy]).exit;
+  await until(async () => (await app.windows()).includes('main'), 'the window with the file in work');
   await copying.write(whole, whole.length / 2);
   await copying.close();
   assert.equal(Math.round((await app.event('job:done', ({ key }) => key === copy)).payload.duration_sec), 15);
