@@ -248,6 +248,19 @@ TEST_F(Jobs, TwoAccountsThatWatchOneFolderWriteNoCopyTogether) {
     EXPECT_EQ(base::read_file(others), "being written");
 }
 
+// "720p" is what a phone calls its videos, however it was held.
+TEST_F(Jobs, TheChosenQualityIsTheShorterSide) {
+    for (const auto& [size, smaller] : {std::pair("480x960", "240,480"), {"960x480", "480,240"}}) {
+        const fs::path video = home / fmt::format("{}.mkv", size);
+        videos::run("ffmpeg", {"-f", "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", size), video});
+        const auto copy = compress(video, 240, base::Json::object(), Events(state, video), {});
+        ASSERT_TRUE(copy) << copy.error().text;
+        EXPECT_EQ(base::trim(std::string_view(videos::run(
+                      "ffprobe", {"-show_entries", "stream=width,height", "-of", "csv=p=0", copy->file}))),
+                  smaller);
+    }
+}
+
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     const auto source = home / "v.mkv", small = home / "v_small.mp4";
     const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};
