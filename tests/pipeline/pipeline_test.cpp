@@ -343,6 +343,9 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     write(own, "с пометками");
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_EQ(read(own), "с пометками");
+    std::filesystem::remove(own);
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_FALSE(std::filesystem::exists(own)) << "the user has deleted it";
 
     // The record makes room for another one while its copy is written.
     record_files::claim_copy(own, "/a (2).wav", "");
