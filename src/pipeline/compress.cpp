@@ -91,7 +91,8 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
     // "720p" is the shorter side: a phone held upright films higher pictures than wide ones.
     const std::string side = fmt::format("trunc(min({},min(iw,ih))/2)*2", height);
-    add({"-map", "0:V:0", "-map", "0:a?", "-vf",
+    // Phones add a sound track that only their maker can read: the usable ones are taken.
+    add({"-map", "0:V:0", "-map", "0:a:u?", "-vf",
          fmt::format("scale='if(lt(iw,ih),{0},-2)':'if(lt(iw,ih),-2,{0})'{1}", side, encoder.filter), "-c:v",
          encoder.name});
     add(encoder.arguments);

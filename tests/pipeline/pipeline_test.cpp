@@ -248,16 +248,22 @@ TEST_F(Jobs, TwoAccountsThatWatchOneFolderWriteNoCopyTogether) {
     EXPECT_EQ(base::read_file(others), "being written");
 }
 
-// "720p" is what a phone calls its videos, however it was held.
-TEST_F(Jobs, TheChosenQualityIsTheShorterSide) {
+// Held upright or not, and with a second sound track that only its maker can read.
+TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQuality) {
     for (const auto& [size, smaller] : {std::pair("480x960", "240,480"), {"960x480", "480,240"}}) {
-        const fs::path video = home / fmt::format("{}.mkv", size);
-        videos::run("ffmpeg", {"-f", "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", size), video});
+        const fs::path video = home / fmt::format("{}.mp4", size);
+        videos::run("ffmpeg",
+                    {"-f", "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", size), "-f", "lavfi", "-i",
+                     "sine=d=1", "-map", "0", "-map", "1", "-map", "1", "-c:a", "aac", video});
+        std::string bytes = read(video);
+        for (const auto& [usual, own] : {std::pair("mp4a", "apac"), {"esds", "dapa"}})
+            bytes.replace(bytes.rfind(usual), 4, own);
+        write(video, bytes);
         const auto copy = compress(video, 240, base::Json::object(), Events(state, video), {});
         ASSERT_TRUE(copy) << copy.error().text;
-        EXPECT_EQ(base::trim(std::string_view(videos::run(
-                      "ffprobe", {"-show_entries", "stream=width,height", "-of", "csv=p=0", copy->file}))),
-                  smaller);
+        EXPECT_EQ(videos::run("ffprobe", {"-show_entries", "stream=codec_type,width,height", "-of", "csv=p=0",
+                                          copy->file}),
+                  fmt::format("video,{}\naudio\n", smaller));
     }
 }
 
