@@ -189,7 +189,7 @@ base::Result<CopyNames> copy_names(const fs::path& source, const std::string& su
 }
 
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
-    auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::ffprobe_duration(source);
+    auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::header_duration(source);
     if (!made) return false;
     if (!wanted) return std::nullopt;
     return *made >= *wanted - std::max(2.0, *wanted / 100);
@@ -227,7 +227,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     copy->source = stamp;
     copy->tech = *label;
     copy->speed =
-        static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);
+        static_cast<float>(std::round(ffmpeg::ffprobe_duration(copy->file).value_or(0) / seconds * 10) / 10);
     return copy;
 }
 

@@ -267,6 +267,20 @@ TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQuality) {
     }
 }
 
+// Between its parts lie advertisements, or another evening.
+TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
+    std::string parts;
+    for (const char* start : {"0", "4000"}) {
+        videos::run("ffmpeg", {"-y", "-f", "lavfi", "-i", "color=s=320x240:r=25:d=2", "-output_ts_offset",
+                               start, home / "part.ts"});
+        parts += read(home / "part.ts");
+    }
+    write(home / "talk.ts", parts);
+    const auto copy = compress(home / "talk.ts", 240, base::Json::object(), Events(state, "talk.ts"), {});
+    ASSERT_TRUE(copy) << copy.error().text;
+    EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy->file), 4, 0.2);
+}
+
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     const auto source = home / "v.mkv", small = home / "v_small.mp4";
     const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};
