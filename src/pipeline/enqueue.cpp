@@ -205,11 +205,17 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
 
 void resume_jobs_at_start(AppState& state) {
     constexpr int kMostTries = 2;
-    for (const QueuedJob& job : state.unfinished.outside()) {
-        if (!job.path.starts_with('/')) {
+    std::vector<QueuedJob> jobs = state.unfinished.outside();
+    const auto is_link = [](const QueuedJob& job) { return !job.path.starts_with('/'); };
+    std::ranges::stable_partition(jobs, [&](const auto& job) {
+        return is_link(job) || base::is_folder(fs::path(job.path).parent_path());
+    });
+    for (const QueuedJob& job : jobs) {
+        if (is_link(job)) {
             (void)state.links.transcribe_url(job.path);
             continue;
         }
+        wait_for_disk(job.path);
         if (job.begun >= kMostTries) {
             hold(state, job.path,
                  {job.action,

@@ -192,6 +192,23 @@ test('what was dropped goes on at the next start, whether the program was killed
   await until(() => app.read('queue.json') === '[]', 'the list without it');
 });
 
+test('what lies on a disk that is mounted only after the login goes on, too', async (t) => {
+  const app = await start(t);
+  const there = app.media('A.wav');
+  await app.stop();
+  const disk = join(app.home, 'disk');
+  const [sound, video] = ['B.wav', 'V.mkv'].map((name) => join(disk, name));
+  app.write('queue.json', JSON.stringify([sound, there].map((path) => ({ path, begun: 0 }))));
+  app.write('compressing.json', JSON.stringify([{ src: video, part: join(disk, 'V_compressed.part.mp4'), height: 240, stamp: '' }]));
+
+  const next = await start(t, { home: app.home });
+  await next.event('job:queued', ({ key }) => key === there);
+  cpSync(sounds, `${disk}-image`, { recursive: true });
+  renameSync(`${disk}-image`, disk);
+  for (const file of [sound, video]) await next.event('job:done', ({ key }) => key === file);
+  assert.ok(existsSync(join(disk, 'V_compressed.mp4')));
+});
+
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
   ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
 
