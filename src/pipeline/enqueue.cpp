@@ -107,7 +107,13 @@ std::string refusal_of_some(const std::vector<fs::path>& files) {
 }
 
 youtube::Hooks link_hooks(AppState& state) {
-    return {.emit = state.emit,
+    return {.emit =
+                [&state](const std::string& event, base::Json payload) {
+                    // Without a page nobody would hear of it.
+                    if (event == "job:error" && !shell::main_window_exists())
+                        hold(state, payload["key"], {{}, payload["message"]});
+                    state.emit(event, std::move(payload));
+                },
             .queue =
                 [&state](const std::string& file) {
                     queue_job(state, {.path = file, .action = "transcribe", .batch = {}});

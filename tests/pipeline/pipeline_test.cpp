@@ -315,6 +315,17 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());
 }
 
+TEST_F(Jobs, ALinkThatFailsWithoutAWindowIsToldWhenThereIsOne) {
+    const std::string path = ::getenv("PATH");
+    write(home / "bin/yt-dlp", "#!/bin/sh\n[ \"$1\" != --version ] || exec echo 2099.01.01\nexit 1");
+    ::chmod((home / "bin/yt-dlp").c_str(), 0755);
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
+    ASSERT_TRUE(eventually([&] { return state.links.fetched().empty(); }));
+    EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], "https://example.org/talk");
+}
+
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
     watch_restart(state);
     const uint64_t users = state.watcher_generation;
