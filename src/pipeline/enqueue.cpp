@@ -237,13 +237,16 @@ void resume_jobs_at_start(AppState& state) {
     state.unfinished.save(state.queue);
 }
 
-base::Json queue_snapshot(const AppState& state) {
+base::Json queue_snapshot(AppState& state) {
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
     for (const QueuedJob& job : now.waiting) pending.push_back(row_of(job));
     for (const std::string& link : state.links.fetched()) pending.push_back({{"key", link}, {"name", link}});
     base::Json snapshot = {{"active", now.running ? row_of(*now.running) : base::Json()},
                            {"pending", std::move(pending)}};
+    for (const QueuedJob& job : state.unfinished.outside())
+        if (auto end = state.ends.get(job.path); end && *end == JobEnd::lacks_models)
+            snapshot["waiting"].push_back(job.path);
     for (const auto& [key, file] : state.held.all()) snapshot["held"].push_back(held_json(key, file));
     return snapshot;
 }

@@ -154,7 +154,7 @@ void enqueue_job(AppState& state, const fs::path& file, const std::optional<std:
                  const std::string& source);
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
 void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
-base::Json queue_snapshot(const AppState& state);
+base::Json queue_snapshot(AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,

@@ -49,11 +49,12 @@ export const startMethods = {
   /** Jobs whose events were sent before the page listened. */
   async loadQueue() {
     try {
-      const { pending, active, held } = await this.invoke('queue_snapshot') || {};
+      const { pending, active, held, waiting } = await this.invoke('queue_snapshot') || {};
       const add = ({ key, name, batch }, patch) => this.upsertJob(key, name, { ...patch, ...(batch && { batchId: batch }) }, 'queued');
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
       (pending || []).forEach((job) => add(job, { status: 'queued' }));
       (held || []).forEach((file) => this.onHeld(file));
+      if (waiting) this.enqueue(waiting);  // an earlier page knew that they lack a model
     } catch {
       // Their next events make the rows.
     }
