@@ -159,11 +159,15 @@ double missing_part(const fs::path& media) {
     return std::max(static_cast<double>(promised) / static_cast<double>(size), 1.0);
 }
 
+// Broadcast streams have no header, only time stamps, and those may jump.
+bool has_header(std::string_view format_name) {
+    return !format_name.starts_with("mpeg");
+}
+
 std::optional<double> promised_duration(const fs::path& media, const Json& answer, bool is_estimated) {
     const double missing = missing_part(media);
     if (missing == 1 && is_estimated) return std::nullopt;
-    // Broadcast streams have no header, only time stamps, and those may jump.
-    if (base::json_string(base::json_member(answer, "format"), "format_name").starts_with("mpeg"))
+    if (!has_header(base::json_string(base::json_member(answer, "format"), "format_name")))
         return std::nullopt;
     std::optional<double> shortest;
     for (const Json& stream : base::json_member(answer, "streams"))
@@ -183,6 +187,11 @@ std::optional<double> ffprobe_duration(const fs::path& media) {
     std::string text = ask_probe(media, "format=duration", "default=noprint_wrappers=1:nokey=1");
     auto seconds = base::parse_number(base::trim(text));
     return seconds && *seconds > 0 && std::isfinite(*seconds) ? seconds : std::nullopt;
+}
+
+std::optional<double> header_duration(const fs::path& media) {
+    const std::string format = ask_probe(media, "format=format_name", "default=noprint_wrappers=1:nokey=1");
+    return has_header(format) ? ffprobe_duration(media) : std::nullopt;
 }
 
 std::optional<Streams> find_streams(const fs::path& media) {

@@ -58,8 +58,9 @@ void mend_history(std::function<void()> done);
 // What start-up does once the event loop runs. False: there is no window to show.
 bool set_up(App& app);
 
-// Main thread
+// Main thread. Looking at the files may take their disk a while, which nobody waits for.
 void open_files(App& app, const std::vector<std::string>& urls);
+void process_file(App& app, const ContextAction& wanted);
 void tray_item_chosen(App& app, const std::string& id);
 void note_context_launch();  // a start for one file puts the set-up wizard off
 

@@ -83,8 +83,15 @@ void open_files(App& app, const std::vector<std::string>& urls) {
             base::log_warn("открыть из Finder: не медиафайл — {}", base::path_text(*file));
         else
             note_context_launch();
-        pipeline::enqueue_job(app.jobs, file.value_or(url), "transcribe", "open");  // tells the user, too
     }
+    in_background([&app, urls] {
+        for (const std::string& url : urls)  // tells the user, too, what can't be opened
+            pipeline::enqueue_job(app.jobs, file_of(url).value_or(url), "transcribe", "open");
+    });
+}
+
+void process_file(App& app, const ContextAction& wanted) {
+    in_background([&app, wanted] { pipeline::enqueue_job(app.jobs, wanted.file, wanted.action, "ctx"); });
 }
 
 void tray_item_chosen(App& app, const std::string& id) {

@@ -78,8 +78,7 @@ void log_uncaught_exceptions() {
 
 void launched_again(App& app, const platform::Launch& launch) {
     if (!app.is_set_up) return platform::post_after(500, [&app, launch] { launched_again(app, launch); });
-    if (auto action = context_action(launch.arguments, launch.folder))
-        return pipeline::enqueue_job(app.jobs, action->file, action->action, "ctx");
+    if (auto action = context_action(launch.arguments, launch.folder)) return process_file(app, *action);
     auto files = files_to_open(launch.arguments, launch.folder);
     if (files.empty())
         shell::show_main_window("второй запуск приложения");

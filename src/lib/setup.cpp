@@ -136,7 +136,7 @@ bool set_up(App& app) {
     auto folder = std::filesystem::current_path(removed);
     if (auto action = context_action(app.arguments, folder)) {
         note_context_launch();
-        pipeline::enqueue_job(app.jobs, action->file, action->action, "ctx");
+        process_file(app, *action);
     } else if (auto files = files_to_open(app.arguments, folder); !files.empty()) {
         open_files(app, files);
     }

@@ -8,6 +8,7 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/time.h"
+#include "shell/shell.h"
 
 namespace pipeline {
 
@@ -58,6 +59,13 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
         if (*now != *stamp) changed = Clock::now();
         stamp = now;
     }
+}
+
+void wait_for_disk(const std::filesystem::path& file) {
+    constexpr int64_t kMountedAfter = 60'000;  // ms
+    static const int64_t end = base::steady_millis() + kMountedAfter;
+    while (!base::is_folder(file.parent_path()) && base::steady_millis() < end && !shell::EXITING)
+        base::sleep_ms(500);
 }
 
 }  // namespace pipeline

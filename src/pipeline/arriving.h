@@ -19,4 +19,8 @@ bool is_whole(const std::filesystem::path& file);
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
                         const std::function<void()>& tell);
 
+// After a login, disks are mounted a while later than programs start. Returns when the file's folder is
+// there, or a minute after the first of these questions.
+void wait_for_disk(const std::filesystem::path& file);
+
 }  // namespace pipeline

@@ -89,8 +89,12 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     add(ffmpeg::media_input(source));
     // Gaps in the time stamps stay gaps instead of being filled with frames.
     add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
-    add({"-map", "0:V:0", "-map", "0:a?", "-vf",
-         fmt::format("scale=-2:'trunc(min({},ih)/2)*2'{}", height, encoder.filter), "-c:v", encoder.name});
+    // "720p" is the shorter side: a phone held upright films higher pictures than wide ones.
+    const std::string side = fmt::format("trunc(min({},min(iw,ih))/2)*2", height);
+    // Phones add a sound track that only their maker can read: the usable ones are taken.
+    add({"-map", "0:V:0", "-map", "0:a:u?", "-vf",
+         fmt::format("scale='if(lt(iw,ih),{0},-2)':'if(lt(iw,ih),-2,{0})'{1}", side, encoder.filter), "-c:v",
+         encoder.name});
     add(encoder.arguments);
     if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
     add({"-threads", encoder.hardware ? "0" : ffmpeg::encoder_threads(), "-c:a", "aac", "-b:a", "128k",
@@ -185,7 +189,7 @@ base::Result<CopyNames> copy_names(const fs::path& source, const std::string& su
 }
 
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
-    auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::ffprobe_duration(source);
+    auto made = ffmpeg::ffprobe_duration(part), wanted = ffmpeg::header_duration(source);
     if (!made) return false;
     if (!wanted) return std::nullopt;
     return *made >= *wanted - std::max(2.0, *wanted / 100);
@@ -223,7 +227,7 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     copy->source = stamp;
     copy->tech = *label;
     copy->speed =
-        static_cast<float>(std::round(ffmpeg::ffprobe_duration(source).value_or(0) / seconds * 10) / 10);
+        static_cast<float>(std::round(ffmpeg::ffprobe_duration(copy->file).value_or(0) / seconds * 10) / 10);
     return copy;
 }
 

@@ -107,7 +107,13 @@ std::string refusal_of_some(const std::vector<fs::path>& files) {
 }
 
 youtube::Hooks link_hooks(AppState& state) {
-    return {.emit = state.emit,
+    return {.emit =
+                [&state](const std::string& event, base::Json payload) {
+                    // Without a page nobody would hear of it.
+                    if (event == "job:error" && !shell::main_window_exists())
+                        hold(state, payload["key"], {{}, payload["message"]});
+                    state.emit(event, std::move(payload));
+                },
             .queue =
                 [&state](const std::string& file) {
                     queue_job(state, {.path = file, .action = "transcribe", .batch = {}});
@@ -165,8 +171,8 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_from_user(source)};
-        if (!is_media(file) || !queue_job(state, std::move(job), source)) return;
-        base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
+        if (is_media(file) && queue_job(state, std::move(job), source))
+            base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
     if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
@@ -205,11 +211,17 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
 
 void resume_jobs_at_start(AppState& state) {
     constexpr int kMostTries = 2;
-    for (const QueuedJob& job : state.unfinished.outside()) {
-        if (!job.path.starts_with('/')) {
+    std::vector<QueuedJob> jobs = state.unfinished.outside();
+    const auto is_link = [](const QueuedJob& job) { return !job.path.starts_with('/'); };
+    std::ranges::stable_partition(jobs, [&](const auto& job) {
+        return is_link(job) || base::is_folder(fs::path(job.path).parent_path());
+    });
+    for (const QueuedJob& job : jobs) {
+        if (is_link(job)) {
             (void)state.links.transcribe_url(job.path);
             continue;
         }
+        wait_for_disk(job.path);
         if (job.begun >= kMostTries) {
             hold(state, job.path,
                  {job.action,

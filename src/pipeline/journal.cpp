@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "pipeline/arriving.h"
 #include "pipeline/compress.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
@@ -99,6 +100,7 @@ bool is_finished(const AppState& state, const base::Json& settings, const Journa
 
 // The source is reserved.
 void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
+    wait_for_disk(entry.source);
     const bool finished = is_finished(state, settings, entry);
     base::remove_quietly(entry.part);
     state.queue.release(entry.source);

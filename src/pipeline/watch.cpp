@@ -126,7 +126,7 @@ struct Settled {
     std::string folder;
     std::string place;                         // what stands under that name
     std::optional<int64_t> seen_until;         // when something was last seen there
-    std::map<std::string, std::string> files;  // by name: the state that is settled
+    std::map<std::string, std::string> files;  // by name: the state that is settled, or was begun
 
     static fs::path file() { return config::data_dir() / "watched.json"; }
 
@@ -158,6 +158,17 @@ struct Settled {
     }
     void add(const fs::path& path, const Seen& seen) {
         files[base::file_name(path)] = stamp_text(seen.stamp);
+    }
+
+    // A file whose job has begun isn't settled, but tells that the folder is known.
+    static constexpr char kBegun = '+';
+    bool has_begun(const fs::path& path, const Seen& seen) const {
+        auto known = files.find(base::file_name(path));
+        return known != files.end() && known->second == kBegun + stamp_text(seen.stamp);
+    }
+    bool note_begun(const fs::path& path, const Seen& seen) {  // false: it was noted
+        return std::exchange(files[base::file_name(path)], kBegun + stamp_text(seen.stamp)) !=
+               kBegun + stamp_text(seen.stamp);
     }
 };
 
@@ -217,9 +228,9 @@ private:
         return problem ? std::nullopt : std::optional(std::move(found));
     }
 
-    // Does the next step for each file that isn't settled; true when one is now.
+    // Does the next step for each file that isn't settled; true when the list has changed.
     bool work_off(const Found& found, const base::Json& settings) {
-        bool has_settled = false;
+        bool changed = false;
         std::map<fs::path, Work> open;
         for (const auto& [file, seen] : found) {
             if (settled_.contains(file, seen)) {
@@ -229,13 +240,14 @@ private:
             Work work = work_on(file, seen);
             if (is_open(file, work, settings)) {
                 open[file] = work;
+                changed |= work.queued && settled_.note_begun(file, seen);
             } else {
                 settled_.add(file, seen);
-                has_settled = true;
+                changed = true;
             }
         }
         open_ = std::move(open);
-        return has_settled;
+        return changed;
     }
 
     bool forget_missing(const Found& found) {
@@ -253,7 +265,7 @@ private:
         size_t others = 0;
         for (auto file = found.begin(); file != found.end(); ++file) {
             const auto settled = settled_.files.find(base::file_name(file->first));
-            if (settled == settled_.files.end()) continue;
+            if (settled == settled_.files.end() || settled->second.starts_with(Settled::kBegun)) continue;
             const uint64_t length = file->second.stamp.size;
             if (!settled->second.starts_with(fmt::format("{}:", length))) {
                 ++others;
@@ -274,8 +286,9 @@ private:
     // Unless it is known, only what has come since the last look is new.
     void meet(const Found& found, const std::string& place) {
         know_copies(found);
-        const bool known = std::ranges::any_of(
-            found, [&](const auto& file) { return settled_.contains(file.first, file.second); });
+        const bool known = std::ranges::any_of(found, [&](const auto& file) {
+            return settled_.contains(file.first, file.second) || settled_.has_begun(file.first, file.second);
+        });
         for (const auto& [file, seen] : found)
             if (!known && (!settled_.seen_until || seen.arrived <= *settled_.seen_until))
                 settled_.add(file, seen);

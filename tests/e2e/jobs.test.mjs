@@ -192,6 +192,23 @@ test('what was dropped goes on at the next start, whether the program was killed
   await until(() => app.read('queue.json') === '[]', 'the list without it');
 });
 
+test('what lies on a disk that is mounted only after the login goes on, too', async (t) => {
+  const app = await start(t);
+  const there = app.media('A.wav');
+  await app.stop();
+  const disk = join(app.home, 'disk');
+  const [sound, video] = ['B.wav', 'V.mkv'].map((name) => join(disk, name));
+  app.write('queue.json', JSON.stringify([sound, there].map((path) => ({ path, begun: 0 }))));
+  app.write('compressing.json', JSON.stringify([{ src: video, part: join(disk, 'V_compressed.part.mp4'), height: 240, stamp: '' }]));
+
+  const next = await start(t, { home: app.home });
+  await next.event('job:queued', ({ key }) => key === there);
+  cpSync(sounds, `${disk}-image`, { recursive: true });
+  renameSync(`${disk}-image`, disk);
+  for (const file of [sound, video]) await next.event('job:done', ({ key }) => key === file);
+  assert.ok(existsSync(join(disk, 'V_compressed.mp4')));
+});
+
 const probe = (file) => JSON.parse(execFileSync('ffprobe',
   ['-v', 'error', '-of', 'json', '-show_entries', 'stream=codec_type,codec_name,width,height:format=duration', file]));
 
@@ -415,8 +432,9 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   const pause = app.path(`copy-owners/${owner}`);
   const text = app.read(`copy-owners/${owner}`);
   hang(pause);  // where the note is about to be given to the record's new path
-  app.call('enqueue_paths', { paths: [file] }).catch(() => {});
+  app.launch([file]);
   await waitsFor(pause);
+  await app.windows();  // they don't wait for the disk
   app.child.kill('SIGKILL');
   await app.ended();
   rmSync(pause);
@@ -480,6 +498,8 @@ test('files that are not what they seem', async (t) => {
   await copying.write(whole, 0, whole.length / 2);
   await app.call('enqueue_paths', { paths: [copy] });
   await app.event('job:log', ({ key, message }) => key === copy && /ещё записывается/.test(message));
+  await app.launch([copy]).exit;
+  await until(async () => (await app.windows()).includes('main'), 'the window with the file in work');
   await copying.write(whole, whole.length / 2);
   await copying.close();
   assert.equal(Math.round((await app.event('job:done', ({ key }) => key === copy)).payload.duration_sec), 15);

@@ -13,6 +13,12 @@ import { SETTINGS, correct, grow, sounds, start } from './media-files.mjs';
 /** What the log says in place of a file's path. */
 const inLog = (file) => `‹${createHash('sha256').update(file).digest('hex').slice(0, 4)}›${extname(file)}`;
 
+/** Resolves once the list says that nothing is left to do for the file; a state that was only begun has a plus before it. */
+const settled = (app, name, size = '') => until(() => {
+  const state = JSON.parse(app.read('watched.json')).files[name] || '+';
+  return !state.startsWith('+') && state.startsWith(size);
+}, `${name} to be settled`);
+
 /** Another folder with the same files, which have times of their own. */
 function copyAnew(folder) {
   cpSync(folder, `${folder}-copy`, { recursive: true });
@@ -64,9 +70,8 @@ test('the watched folder brings nothing back that the user has deleted or called
   const folder = join(app.home, 'media');
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');
-  const settled = (name) => until(() => app.read('watched.json').includes(name), `${name} to be settled`);
   const deleted = app.media('deleted.wav', 'B.wav');
-  await settled('deleted.wav');
+  await settled(app, 'deleted.wav');
   await app.call('delete_history', { key: deleted, createdAt: null, withVideo: false });
   renameSync(deleted, join(folder, 'renamed.wav'));
 
@@ -80,7 +85,7 @@ test('the watched folder brings nothing back that the user has deleted or called
     for (const file of writing) await file.close();
   };
   await callOff(readFileSync(join(sounds, 'B.wav')));
-  for (const name of ['renamed.wav', 'late.wav', 'next in line.wav']) await settled(name);
+  for (const name of ['renamed.wav', 'late.wav', 'next in line.wav']) await settled(app, name);
   assert.deepEqual(app.events.filter(({ event, payload }) => event === 'job:queued' && payload.source === 'watch')
     .map(({ payload }) => payload.name), ['deleted.wav']);
 
@@ -147,7 +152,7 @@ test('the watched folder replaces no corrections unasked, and another folder und
   assert.equal((await app.event('job:held')).payload.key, file);
   assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
   await app.call('cancel_job', { file });
-  await until(() => app.read('watched.json').includes(`${statSync(file).size}:`), 'the answer to be noted');
+  await settled(app, 'B.wav', `${statSync(file).size}:`);
 
   app.events.length = 0;
   renameSync(folder, join(app.home, 'moved'));
@@ -167,6 +172,22 @@ test('the watched folder replaces no corrections unasked, and another folder und
   const next = await start(t, { home: app.home });
   for (const name of ['last.wav', 'new.wav']) await next.event('job:done', ({ key }) => key === join(folder, name));
   assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name).sort(), ['last.wav', 'new.wav']);
+});
+
+test('a recorder that is taken out too early goes on when it is plugged in again', async (t) => {
+  const app = await start(t);
+  await app.call('set_watch_folder', { folder: join(app.home, 'media') });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  app.write('transcripts', 'no folder');
+  const file = app.media('REC001.wav', 'B.wav');
+  await app.event('job:error');
+  await app.stop();
+
+  rmSync(app.path('transcripts'));
+  // Such disks number their folders anew each time.
+  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), place: 'another', seen_until: 4e9 }));
+  const next = await start(t, { home: app.home });
+  await next.event('job:done', ({ key }) => key === file);
 });
 
 test('the watched folder tries again what it could not finish, and asks again what was not answered', async (t) => {
@@ -189,7 +210,7 @@ test('the watched folder tries again what it could not finish, and asks again wh
   writeFileSync(broken, 'no sound at all');
   await app.event('job:held', ({ refusal }) => /повреждён/.test(refusal));
   await app.call('cancel_job', { file: broken });
-  await until(() => app.read('watched.json').includes('broken.mp3'), 'the answer to be noted');
+  await settled(app, 'broken.mp3');
   await app.stop();
 
   rmSync(app.path('transcripts'));

@@ -101,6 +101,11 @@ test('without a network the wizard says so once, and a file waits for its model'
   await app.call('enqueue_paths', { paths: [file] });
   await until(async () => (await text()).includes('Ждёт модели'), 'the waiting file');
   assert.equal(await told(), 1);
+  await app.call('set_config_value', { key: 'dictation.enabled', value: true });  // the program outlives its window
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  await app.launch().exit;
+  await until(async () => (await text().catch(() => '')).includes('Ждёт модели'), 'the file in the new window');
   cpSync(join(TINY, 'models'), app.path('models'), { recursive: true });
   await press('Повторить');
   await app.event('job:done', ({ key }) => key === file);

@@ -248,6 +248,39 @@ TEST_F(Jobs, TwoAccountsThatWatchOneFolderWriteNoCopyTogether) {
     EXPECT_EQ(base::read_file(others), "being written");
 }
 
+// Held upright or not, and with a second sound track that only its maker can read.
+TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQuality) {
+    for (const auto& [size, smaller] : {std::pair("480x960", "240,480"), {"960x480", "480,240"}}) {
+        const fs::path video = home / fmt::format("{}.mp4", size);
+        videos::run("ffmpeg",
+                    {"-f", "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", size), "-f", "lavfi", "-i",
+                     "sine=d=1", "-map", "0", "-map", "1", "-map", "1", "-c:a", "aac", video});
+        std::string bytes = read(video);
+        for (const auto& [usual, own] : {std::pair("mp4a", "apac"), {"esds", "dapa"}})
+            bytes.replace(bytes.rfind(usual), 4, own);
+        write(video, bytes);
+        const auto copy = compress(video, 240, base::Json::object(), Events(state, video), {});
+        ASSERT_TRUE(copy) << copy.error().text;
+        EXPECT_EQ(videos::run("ffprobe", {"-show_entries", "stream=codec_type,width,height", "-of", "csv=p=0",
+                                          copy->file}),
+                  fmt::format("video,{}\naudio\n", smaller));
+    }
+}
+
+// Between its parts lie advertisements, or another evening.
+TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
+    std::string parts;
+    for (const char* start : {"0", "4000"}) {
+        videos::run("ffmpeg", {"-y", "-f", "lavfi", "-i", "color=s=320x240:r=25:d=2", "-output_ts_offset",
+                               start, home / "part.ts"});
+        parts += read(home / "part.ts");
+    }
+    write(home / "talk.ts", parts);
+    const auto copy = compress(home / "talk.ts", 240, base::Json::object(), Events(state, "talk.ts"), {});
+    ASSERT_TRUE(copy) << copy.error().text;
+    EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy->file), 4, 0.2);
+}
+
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     const auto source = home / "v.mkv", small = home / "v_small.mp4";
     const base::Json settings = {{"output", {{"delete_source_after_success", true}}}};
@@ -280,6 +313,17 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     resume_compressions_at_start(state);
     EXPECT_TRUE(base::is_regular_file(part));
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());
+}
+
+TEST_F(Jobs, ALinkThatFailsWithoutAWindowIsToldWhenThereIsOne) {
+    const std::string path = ::getenv("PATH");
+    write(home / "bin/yt-dlp", "#!/bin/sh\n[ \"$1\" != --version ] || exec echo 2099.01.01\nexit 1");
+    ::chmod((home / "bin/yt-dlp").c_str(), 0755);
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
+    ASSERT_TRUE(eventually([&] { return state.links.fetched().empty(); }));
+    EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], "https://example.org/talk");
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
@@ -330,6 +374,9 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     write(own, "с пометками");
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_EQ(read(own), "с пометками");
+    std::filesystem::remove(own);
+    ASSERT_TRUE(refresh_copies(record));
+    EXPECT_FALSE(std::filesystem::exists(own)) << "the user has deleted it";
 
     // The record makes room for another one while its copy is written.
     record_files::claim_copy(own, "/a (2).wav", "");

@@ -190,12 +190,12 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     write(history / "1-a.json", text.replace(text.find("/a"), 2, "/x"));
     fs::last_write_time(history / "1-a.json", time);
     EXPECT_EQ(index(), entries);
-    {
-        record_files::HistoryLock lock;
-        ASSERT_TRUE(
-            record_files::write_history_file(lock, history / "1-a.json", {{"key", "/y"}, {"created_at", 7}}));
+    for (const char* key : {"/y", "/z"}) {
+        ASSERT_TRUE(record_files::write_history_file(record_files::HistoryLock(), history / "1-a.json",
+                                                     {{"key", key}, {"created_at", 7}}));
+        fs::last_write_time(history / "1-a.json", time);
+        EXPECT_EQ(index()->at(0).key, key);
     }
-    EXPECT_EQ(index()->at(0).key, "/y");
     fs::remove(history / "1-a.json");
     EXPECT_EQ(index()->size(), 1u);
 
@@ -304,6 +304,16 @@ TEST_F(Records, MenuNamesFilesThatExist) {
          {"Video", "export:", "export:-0", "export:+1", "export:1", "export:99999999999999999999"})
         EXPECT_EQ(record_files::history_open(call, what).error().text, gone) << what;
     EXPECT_EQ(record_files::history_open(call, "video").error().text, "Этот файл отсюда не открыть.");
+
+    // The user has moved the video; a track that can't follow it stays.
+    const fs::path track = home / "Раньше/.korvel/ролик.sys.m4a", moved = home / "Видео/ролик.mp4";
+    write(track, "");
+    write(moved, "");
+    write(home / "Видео/.korvel", "no folder");
+    write(data / "config.json", Json{{"recording", {{"dir", moved.parent_path()}}}}.dump());
+    upsert({{"key", call}, {"video", home / "Раньше/ролик.mp4"}});
+    EXPECT_EQ(record_files::history_files(call)["video"], moved.native());
+    EXPECT_TRUE(fs::exists(track));
 }
 
 TEST_F(Records, FollowTheDataFolderToAnotherHome) {

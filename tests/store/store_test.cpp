@@ -166,9 +166,10 @@ TEST_F(Store, AnotherNumberOfVoicesAloneIsNoCorrection) {
 
 TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
     fs::path video = home / "Видео/X.MOV";
-    fs::path own = data / "Расшифровки/x.md", users = home / "x.md", words = record_files::words_path("/a");
+    fs::path own = data / "Расшифровки/x.md", users = home / "x.md", words = record_files::words_path("/a"),
+             answers = record_files::answers_path("2.json");
     for (const fs::path& file :
-         {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words})
+         {video, home / "Видео/.korvel/X.sys.m4a", home / "Видео/X.mic.m4a", own, users, words, answers})
         write(file, "x");
     record("1", {{"key", "/a"}, {"created_at", 1}, {"app_md", own}});
     write(data / "config.json", Json{{"recording", {{"dir", video.parent_path()}}}}.dump());
@@ -181,6 +182,7 @@ TEST_F(Store, DeletionTakesWhatBelongsToTheRecord) {
     EXPECT_TRUE(fs::exists(users));
     EXPECT_TRUE(fs::exists(own));
     EXPECT_FALSE(fs::exists(words));
+    EXPECT_FALSE(fs::exists(answers));
     EXPECT_TRUE(*store::delete_history_entry("/a", {}, true));
     EXPECT_FALSE(fs::exists(own));
     EXPECT_TRUE(fs::is_empty(history));
