@@ -26,6 +26,7 @@ namespace dictation {
 struct Recogniser {
     std::function<base::Result<asr::Segments>(std::vector<float> samples, std::chrono::seconds limit)>
         recognise;
+    std::function<bool()> installed;  // the model that the settings name
     std::function<bool()> busy;
     std::function<float()> real_time_factor;             // 0: not measured yet
     std::function<std::optional<std::string>()> loaded;  // the key of the model in memory

@@ -115,6 +115,7 @@ protected:
                 },
             .recogniser = {.recognise = [this](std::vector<float> samples,
                                                auto) { return recognise(samples); },
+                           .installed = [this] { return !no_model; },
                            .busy = [] { return false; },
                            .real_time_factor = [this] { return factor.load(); },
                            .loaded = [] { return "model"; },
@@ -154,7 +155,7 @@ protected:
 
     StandInVoice voice;
     ManualClock clock;
-    std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
+    std::atomic<bool> recogniser_waits = false, no_microphone = false, no_model = false, focus_gone = false,
                       keys_in_the_way = false;
     std::atomic<int> requests = 0, failures = 0, screen_holds = 0, window = 1;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
@@ -335,6 +336,10 @@ TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
     EXPECT_EQ(dictation.status()["orb"], "failed");
     EXPECT_EQ(dictation.start_in_app().error().text, "микрофон не открылся");
     no_microphone = false;
+    no_model = true;
+    press();
+    EXPECT_THAT(finish()["note"], testing::HasSubstr("не скачана"));
+    no_model = false;
     failures = 100;
     press();
     say("раз");
