@@ -28,7 +28,8 @@ std::optional<FrontWindow> front_window();  // the one that has the keyboard
 bool works_elsewhere_since(std::chrono::steady_clock::time_point then);
 bool is_wayland_session();  // its own windows take pasted text only, and once the user agrees
 bool modifiers_held();      // Shift, Ctrl, Alt or Super are down
-bool must_wait_for_keys();  // a Wayland desktop can't paste while the user holds a shortcut
+// While a menu is open, say; and a Wayland desktop can't paste while the user holds a shortcut.
+bool must_wait_for_keys();
 
 // Whether text may be put into other programs. Only Wayland desktops have a say in that; they ask the user.
 enum class TypingRight { unneeded, given, unasked, refused, impossible };

@@ -574,6 +574,7 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
             return answer && answer->status == XCB_GRAB_STATUS_SUCCESS;
         };
         ASSERT_TRUE(grab());
+        EXPECT_TRUE(platform::must_wait_for_keys());
         EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
         auto expect_none = [&](int type) {
             lock_screen.is_shown(lock_screen.root());  // all events have come
@@ -584,6 +585,8 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         EXPECT_EQ(clipboard(), "прежнее");
 
         xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        lock_screen.is_shown(lock_screen.root());
+        EXPECT_FALSE(platform::must_wait_for_keys());
         // Looking for a grab isn't one: KWin would take the window for left, and the text would have no place
         // to go.
         platform::native::Answer<xcb_get_input_focus_reply_t> focus(

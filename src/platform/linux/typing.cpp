@@ -113,7 +113,7 @@ bool is_wayland_session() {
 }
 
 bool must_wait_for_keys() {
-    return native::portal_shortcut_is_down();
+    return native::portal_shortcut_is_down() || !keyboard_is_free();
 }
 
 TypingRight typing_right() {
