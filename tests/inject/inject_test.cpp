@@ -64,6 +64,10 @@ public:
     void dictate(const std::string& text) {
         EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, target); }));
     }
+    void expect_whole(const std::string& text) {
+        seen_ = 0;
+        expect(text);
+    }
     // All that has come since the last look.
     void expect(const std::string& text) {
         auto news = [&] { return read().value_or("").erase(0, seen_); };
@@ -270,8 +274,6 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     Field page("chromium");
     page.dictate("Раз.");
     letter.activate();
-    letter.dictate("Пять.");
-    page.activate();
     click(page);
     page.dictate("Два.");
     click(page, " 300 250");  // elsewhere, or two quick ones would select a word
@@ -285,20 +287,15 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     click(note, " 2 2");  // it tells that he goes on before the text
     note.dictate("Ноль.");
     note.expect("Ноль. Раз.");
-    page.activate();
-    for (const char* place : {" 300 150", " 300 250"}) {  // only the first one comes back
-        Desktop::settle();
-        click(page, place);
-    }
+    for (const char* place : {" 300 150", " 300 250"}) click(page, place);  // only the first one comes back
     page.dictate("Пять.");
     page.expect(" Четыре.Пять.");
-    for (const Field* field : {&note, &page}) {
-        field->activate();
-        Desktop::settle();
-        click(*field);
-    }
+    for (const Field* field : {&note, &page}) click(*field);
     page.dictate("Шесть.");
-    page.expect(" Шесть.");
+    for (const Field* field : {&note, &page}) field->activate();  // by the keyboard
+    click(page, " 300 250");
+    page.dictate("Семь.");
+    page.expect(" Шесть.Семь.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
@@ -483,6 +480,11 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+BackSpace key BackSpace key BackSpace");
     page.dictate("?");
     page.expect(" Пять (5) Шесть 6 Семь Девять?");
+    Desktop::act("keydown BackSpace");
+    page.expect_whole("");
+    Desktop::act("keyup BackSpace");
+    page.dictate("Конец.");
+    page.expect("Конец.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -62,11 +62,17 @@ struct Cursor {
     int pid = 0;
     bool in_terminal = false;
     Known before{};
-    Known earlier{};       // the same when the next text was begun
-    bool is_left = false;  // the user has been in other windows since
+    Known earlier{};  // the same when the next text was begun
 };
 std::map<xcb_window_t, Cursor> cursors;
-Time moved = 0;  // see last_move
+uint32_t front = 0;  // the window that had the keyboard at the events so far
+Time moved = 0;      // see last_move
+
+struct {
+    size_t key = 0;
+    unsigned held = 0;
+    Time since = 0;
+} last_key;
 
 native::XServer& cursor_server() {
     static auto* server = new native::XServer;
@@ -135,20 +141,39 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     if (meaning == XK_End && !cursor.in_terminal) before.add(kLikely);  // of the line or, with Ctrl, of all
 }
 
+// Of the window in front; null when the key leaves it where it is.
+Cursor* cursor_for(Display* display, size_t key, unsigned held) {
+    const auto found = cursors.find(front);
+    const bool is_moved = found != cursors.end() && can_move_cursor(display, key, held) &&
+                          (found->second.in_terminal || !leaves_cursor(key, held));
+    return is_moved ? &found->second : nullptr;
+}
+
 }  // namespace
 
 void native::follow_key(Display* display, size_t key, unsigned held, Time time) {
-    if (!can_move_cursor(display, key, held)) return;
-    if (!leaves_cursor(key, held)) moved = time;
-    if (cursors.empty()) return;
+    last_key = {key, held, time};
+    if (can_move_cursor(display, key, held) && !leaves_cursor(key, held)) moved = time;
+    if (Cursor* cursor = cursor_for(display, key, held)) follow(*cursor, display, key, held);
+}
+
+// The server tells nobody how often a held key repeats.
+void native::follow_release(Display* display, size_t key, Time time) {
+    if (key != last_key.key) return;
+    const auto [number, held, since] = std::exchange(last_key, {});
+    Cursor* cursor = cursor_for(display, number, held);
+    unsigned delay = 0, interval = 0;
+    if (!cursor || !XkbGetAutoRepeatRate(display, XkbUseCoreKbd, &delay, &interval)) return;
+    const uint32_t down = static_cast<uint32_t>(time) - static_cast<uint32_t>(since);
+    for (uint64_t repeat = delay; repeat < down; repeat += std::max(1u, interval))
+        follow(*cursor, display, number, held);
+}
+
+void native::follow_front() {
     XServer& server = cursor_server();
-    if (!server.works()) return cursors.clear();
-    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
-        for (auto& [window, cursor] : cursors)
-            if (window != front)
-                cursor.is_left = true;
-            else if (cursor.in_terminal || !leaves_cursor(key, held))
-                follow(cursor, display, key, held);
+    const auto active =
+        server.works() ? server.numbers(server.root(), "_NET_ACTIVE_WINDOW") : std::vector<uint32_t>();
+    front = active.empty() ? 0 : active[0];
 }
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
@@ -162,14 +187,10 @@ void native::follow_click(size_t button, Time time) {
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
     std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
     for (auto& [window, cursor] : cursors) {
-        if (!pointer || pointer->child != server.top_of(window)) {
-            cursor.is_left = true;
-            continue;
-        }
-        const bool comes_back = std::exchange(cursor.is_left, false);
+        if (!pointer || pointer->child != server.top_of(window)) continue;
         if (cursor.in_terminal && button == 1) continue;
         const Known before = std::exchange(cursor.before, {});
-        if (comes_back && !before.characters.empty())
+        if (window != front && !before.characters.empty())
             cursor.before.add(std::string_view(" \n").contains(before.characters.back()) ? U"\n" : kLikely);
     }
 }
@@ -198,7 +219,6 @@ void watch_cursor(uint64_t window, std::string_view text, bool is_terminal) {
         cursor.in_terminal = is_terminal;
         cursor.before = cursor.earlier;
         cursor.before.add(text);
-        cursor.is_left = false;
     });
 }
 
