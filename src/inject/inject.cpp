@@ -261,8 +261,10 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
         else if (replaces_mark(end, text))
             taken_back += '\b';
         if (text.empty()) return {};
-        if (!taken_back.empty() && takes_keys)
-            if (auto typed = type(taken_back, target); !typed) return typed;
+        if (!taken_back.empty()) {
+            if (auto reached = check_keys_reach(target); !reached) return reached;
+            if (auto pressed = platform::take_back(taken_back.size()); !pressed) return pressed;
+        }
     }
     const std::string piece = spaced(fit_into_sentence(text, around), around);
     const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);

@@ -85,6 +85,7 @@ bool keyboard_is_free();
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
 base::Result<> press_paste(bool of_selection = false);
+base::Result<> take_back(size_t characters);  // before the cursor
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return, "\b" BackSpace. Before every few of them and
