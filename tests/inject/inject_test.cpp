@@ -484,7 +484,9 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.expect_whole("");
     Desktop::act("keyup BackSpace");
     page.dictate("Конец.");
-    page.expect("Конец.");
+    Desktop::act("key alt+2");  // another tab, maybe
+    page.dictate("Ещё.");
+    page.expect("Конец.Ещё.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -183,10 +183,17 @@ unsigned held_modifiers() {
     return held;
 }
 
+// Alt with a digit or an arrow shows another page of a browser. By their numbers, which all keyboards share.
+bool turns_page(size_t key) {
+    constexpr size_t k1 = 10, k0 = 19, kLeft = 113, kRight = 114;
+    return (key >= k1 && key <= k0) || key == kLeft || key == kRight;
+}
+
 // Of ours or of the desktop.
 bool is_shortcut(size_t key, unsigned held) {
     const Keyboard& keys = keyboard();
-    return (held & (keys.alt | keys.super)) || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
+    const bool is_desktops = held & (keys.alt | keys.super) && !(held == keys.alt && turns_page(key));
+    return is_desktops || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
                return grab.key == key && (grab.held || grab.modifiers == held);
            });
 }

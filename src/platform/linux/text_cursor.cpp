@@ -122,7 +122,7 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
         return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
     };
     const bool begins_line = meaning == XK_Return || meaning == XK_KP_Enter;
-    const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     Known& before = cursor.before;
     if (begins_line || (cursor.in_terminal && typed == U' '))
         before.characters += '\n';
