@@ -132,6 +132,7 @@ private:
 
 // The user copies something in another program.
 base::Process copy(const std::string& content, const std::string& type = "UTF8_STRING") {
+    Desktop::get();
     EXPECT_TRUE(off_main([] { return platform::write_clipboard(""); }));
     auto owner = base::Process::start({.program = "xclip",
                                        .arguments = {"-quiet", "-selection", "clipboard", "-t", type},
@@ -463,7 +464,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
     page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
-    Desktop::act("key F11");  // as large as the screen
+    Desktop::act("key F11 key Print");  // as large as the screen
     for (const char* text : {"Пять (5).", "Шесть 6."}) {
         page.dictate(text);
         Desktop::act("key BackSpace");
@@ -486,7 +487,9 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Конец.");
     Desktop::act("key alt+2");  // another tab, maybe
     page.dictate("Ещё.");
-    page.expect("Конец.Ещё.");
+    Desktop::act("key Num_Lock key 87 key Num_Lock");  // a digit of the keypad
+    page.dictate("Всё.");
+    page.expect("Конец.Ещё.1 Всё.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
@@ -525,8 +528,10 @@ TEST(InjectTrouble, AnEditorWithAnotherMeaningForThePastingKeysGetsTheTextTyped)
 TEST(InjectTrouble, ALineBreakNeitherRunsACommandNorSendsHalfAMessage) {
     auto owner = copy("прежнее", "image/png");
     Field shell("shell");
+    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_PRIMARY), "выделенное", -1);
     EXPECT_EQ(shell.insert("раз\nдва"), "");
     shell.expect("\033[200~раз\nдва\033[201~");
+    EXPECT_EQ(Desktop::run("xclip", "-o -selection primary"), "выделенное");
     Field chat("chat");
     EXPECT_EQ(chat.insert("раз\nдва"), "");
     chat.expect("раз\nдва");

@@ -80,21 +80,22 @@ native::XServer& cursor_server() {
 }
 
 // Layouts are switched, windows made to fill the screen, files saved, launchers closed and the sound turned
-// up between two dictations: the cursor stays.
+// up between two dictations, and the screen is photographed: the cursor stays.
 bool can_move_cursor(Display* display, size_t key, unsigned held) {
     constexpr size_t kS = 39;            // by its number, which all keyboards share
     constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
     const KeySym meaning = XkbKeycodeToKeysym(display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !(held == ControlMask && key == kS) && !IsModifierKey(meaning) &&
-           meaning != XK_Escape && meaning != XK_F11 && meaning >> 16 != kDevices;
+           meaning != XK_Escape && meaning != XK_F11 && meaning != XK_Print && meaning >> 16 != kDevices;
 }
 
-// Capitals make no difference here.
+// Capitals make no difference here, but the keypad's digits are keys that move the cursor without Num Lock.
 KeySym meaning_in_layout(Display* display, size_t key, unsigned modifiers) {
     XkbStateRec state;
     XkbGetState(display, XkbUseCoreKbd, &state);
     unsigned used = 0;
     KeySym meaning = NoSymbol;
+    modifiers |= state.locked_mods & ~LockMask;
     XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
                     &meaning);
     return meaning;
