@@ -487,7 +487,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Конец.");
     Desktop::act("key alt+2");  // another tab, maybe
     page.dictate("Ещё.");
-    Desktop::act("key Num_Lock key 87 key Num_Lock");  // a digit of the keypad
+    Desktop::act("key Num_Lock key 87 key Num_Lock key Delete");  // a digit of the keypad
     page.dictate("Всё.");
     page.expect("Конец.Ещё.1 Всё.");
 }

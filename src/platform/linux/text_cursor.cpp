@@ -108,7 +108,7 @@ bool leaves_cursor(size_t key, unsigned held) {
 }
 
 // A character, or with Ctrl a word or the marks behind it.
-void take_back(std::string& characters, bool word) {
+void remove_last(std::string& characters, bool word) {
     while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
     const bool is_letter = characters.back() == 'a';
     do characters.pop_back();
@@ -130,12 +130,14 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     else if (cursor.in_terminal)  // letters may be commands
         before = {};
     else if (meaning == XK_BackSpace && !before.characters.empty())
-        take_back(before.characters, held & ControlMask);
+        remove_last(before.characters, held & ControlMask);
     else if (is_command(XK_z, kZ))
         before.undo();
     else if (is_command(XK_v, kV))
         before.add(kLikely);
-    else if (typed >= U' ' && meaning != XK_Delete)
+    else if (meaning == XK_Delete)  // what is behind it
+        return;
+    else if (typed >= U' ')
         before.characters += kind_of(typed);
     else
         before = {};
