@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/hash.h"
+#include "inject/last_text.h"
 #include "platform/desktop_session.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
@@ -230,6 +231,17 @@ TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     field.dictate("Новая строка.\n");
     field.dictate("Ещё одна.");
     field.expect("\nНовая строка.\nЕщё одна.");
+}
+
+TEST(InjectDictation, InAWindowThatNobodySeesOneGoesOnBehindTheLastForAWhile) {
+    inject::LastText last;
+    EXPECT_EQ(last.before_cursor(0, 1000), "");
+    last.put(0, "Раз.", 1000);
+    EXPECT_EQ(last.before_cursor(0, 60'000), "a");
+    EXPECT_EQ(last.before_cursor(1, 60'000), "");
+    EXPECT_EQ(last.before_cursor(0, 600'000), "");
+    last.put(0, "Раз.\n", 1000);
+    EXPECT_EQ(last.before_cursor(0, 60'000), "\n");
 }
 
 TEST(InjectDictation, OneThatIsStillBeingTypedIsWaitedFor) {
