@@ -28,8 +28,8 @@ std::optional<FrontWindow> front_window();  // the one that has the keyboard
 bool works_elsewhere_since(std::chrono::steady_clock::time_point then);
 bool is_wayland_session();  // its own windows take pasted text only, and once the user agrees
 bool modifiers_held();      // Shift, Ctrl, Alt or Super are down
-// While a menu is open, say; and a Wayland desktop can't paste while the user holds a shortcut.
-bool must_wait_for_keys();
+bool shortcut_is_held();    // one of ours: a Wayland desktop can't paste until it is up
+bool must_wait_for_keys();  // for that, or until a menu has closed, say
 
 // Whether text may be put into other programs. Only Wayland desktops have a say in that; they ask the user.
 enum class TypingRight { unneeded, given, unasked, refused, impossible };

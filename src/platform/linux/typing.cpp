@@ -112,8 +112,12 @@ bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
 }
 
+bool shortcut_is_held() {
+    return native::portal_shortcut_is_down();
+}
+
 bool must_wait_for_keys() {
-    return native::portal_shortcut_is_down() || !keyboard_is_free();
+    return shortcut_is_held() || !keyboard_is_free();
 }
 
 TypingRight typing_right() {
