@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "config/config.h"
 #include "dictation/level_meter.h"
 #include "normalize/normalize.h"
