@@ -459,6 +459,12 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
 
     Field page("chromium");  // doesn't
     page.dictate("Нет.");
+    page.expect("Нет.");
+    Desktop::act("keydown BackSpace");
+    page.expect_whole("");
+    Desktop::act("keyup BackSpace");
+    page.dictate("Да.");
+    page.expect_whole("Да.");
     Desktop::act("key ctrl+a");
     page.dictate("Ноль.");
     Desktop::act("key ctrl+b");  // bold
@@ -475,7 +481,7 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Четыре.");
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
-    page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
+    page.expect_whole("Ноль. Раз. Два! Три.\nЧетыре.вот.");
     Desktop::act("key F11 key Print");  // as large as the screen
     for (const char* text : {"Пять (5).", "Шесть 6."}) {
         page.dictate(text);
@@ -493,15 +499,12 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+BackSpace key BackSpace key BackSpace");
     page.dictate("?");
     page.expect(" Пять (5) Шесть 6 Семь Девять?");
-    Desktop::act("keydown BackSpace");
-    page.expect_whole("");
-    Desktop::act("keyup BackSpace");
-    page.dictate("Конец.");
     Desktop::act("key alt+2");  // another tab, maybe
     page.dictate("Ещё.");
-    Desktop::act("key Num_Lock key 87 key Num_Lock key Delete");  // a digit of the keypad
+    Desktop::act("key Num_Lock key 87 key Delete");  // a digit of the keypad
     page.dictate("Всё.");
-    page.expect("Конец.Ещё.1 Всё.");
+    Desktop::act("key Num_Lock");
+    page.expect("Ещё.1 Всё.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
