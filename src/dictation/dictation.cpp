@@ -34,6 +34,7 @@ Recogniser recogniser_of(live_asr::LiveAsr& engine) {
                                                          std::chrono::seconds limit) {
                 return engine.transcribe(std::move(samples), {}, limit, user);
             },
+        .installed = [] { return models::is_model_installed(asr::current_model_choice().repo); },
         .busy = [&] { return engine.busy(); },
         .real_time_factor = [&] { return engine.real_time_factor(); },
         .loaded = [&] { return engine.engine_key(); },
@@ -92,6 +93,9 @@ base::Result<> Dictation::start_in_app() {
 
 base::Result<> Dictation::start(bool from_app) {
     current_.reset();
+    // Else he would hear of it only once he has said it all.
+    if (!services_.recogniser.installed())
+        return base::fail("модель распознавания не скачана — скачайте её в настройках");
     auto session = std::make_shared<Session>(
         services_, read_options(from_app), [this, from_app](const State& state) { report(state, from_app); });
     if (auto opened = session->open(); !opened) return opened;
@@ -180,7 +184,7 @@ base::Json Dictation::status() const {
         {"orb", phase ? base::Json(phase) : nullptr},
         {"model", model.repo},
         {"device", model.accelerate ? "GPU · DirectML" : "CPU"},
-        {"model_ready", models::is_model_installed(model.repo)},
+        {"model_ready", recogniser.installed()},
         {"loaded", loaded ? base::Json(*loaded) : nullptr},
         {"live_text_ok", recogniser.fast_enough_to_guess()},
         {"rtf", recogniser.real_time_factor()},

@@ -26,6 +26,7 @@ namespace dictation {
 struct Recogniser {
     std::function<base::Result<asr::Segments>(std::vector<float> samples, std::chrono::seconds limit)>
         recognise;
+    std::function<bool()> installed;  // the model that the settings name
     std::function<bool()> busy;
     std::function<float()> real_time_factor;             // 0: not measured yet
     std::function<std::optional<std::string>()> loaded;  // the key of the model in memory
@@ -46,6 +47,7 @@ struct Services {
     std::function<base::Result<>(std::string_view, const inject::Target&)> insert = inject::insert_dictation;
     std::function<bool()> must_wait =
         platform::must_wait_for_keys;  // with the insertion, until the keys are up
+    std::function<bool()> next_is_held = platform::shortcut_is_held;  // the key, for another dictation
     std::function<base::Result<>(std::string_view)> copy = platform::write_clipboard;
     std::function<void(const std::string& title, const std::string& text)> notify = platform::notify;
     std::function<std::shared_ptr<void>()> keep_screen_on = [] {

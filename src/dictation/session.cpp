@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "config/config.h"
 #include "dictation/level_meter.h"
 #include "normalize/normalize.h"
@@ -246,6 +247,7 @@ void Session::deliver() {
             base::log_warn("буфер обмена: {}", copied.error().text);
     };
     if (options_.clipboard) copy();
+    wait_for_key();
     insert_waiting();
     if (!options_.live_insert) {
         inserted_ = insert(text_);
@@ -259,6 +261,12 @@ void Session::deliver() {
                 .text = text_,
                 .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text});
     if (options_.keep_history && is_worth_keeping) save(inserted_.has_value());
+}
+
+// Who goes on at once holds it again before this text is there.
+void Session::wait_for_key() const {
+    constexpr int kLook = 20, kLooks = 30'000;  // ms; 10 minutes
+    for (int i = 0; i < kLooks && services_.next_is_held(); ++i) base::sleep_ms(kLook);
 }
 
 base::Result<> Session::insert(const std::string& text) {

@@ -65,6 +65,7 @@ private:
     void finish();
     bool recognise_whole();
     void deliver();
+    void wait_for_key() const;
     base::Result<> insert(const std::string& text);
     void save(bool inserted);
 

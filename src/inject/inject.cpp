@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
+#include "inject/last_text.h"
 #include "normalize/normalize.h"
 #include "platform/programs.h"
 #include "platform/typing.h"
@@ -236,7 +237,12 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
     const auto window = platform::front_window();
     const bool takes_keys = window && window->takes_keys;
-    const std::string watched = takes_keys ? platform::text_before_cursor(window->id, window->pid) : "";
+    static LastText last_unseen;
+    std::string watched;
+    if (takes_keys)
+        watched = platform::text_before_cursor(window->id, window->pid);
+    else if (window)
+        watched = last_unseen.before_cursor(window->id, base::steady_millis());
     // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
     // programs tell what stands there, once they are through with the last keys.
     platform::wake_front_program();
@@ -261,13 +267,18 @@ base::Result<> insert_dictation(std::string_view text, const Target& target) {
         else if (replaces_mark(end, text))
             taken_back += '\b';
         if (text.empty()) return {};
-        if (!taken_back.empty() && takes_keys)
-            if (auto typed = type(taken_back, target); !typed) return typed;
+        if (!taken_back.empty()) {
+            if (auto reached = check_keys_reach(target); !reached) return reached;
+            if (auto pressed = platform::take_back(taken_back.size()); !pressed) return pressed;
+        }
     }
     const std::string piece = spaced(fit_into_sentence(text, around), around);
     const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
     auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
-    if (inserted && takes_keys) platform::watch_cursor(window->id, taken_back + piece, target.terminal);
+    if (inserted && takes_keys)
+        platform::watch_cursor(window->id, taken_back + piece, target.terminal);
+    else if (inserted && window)
+        last_unseen.put(window->id, piece, base::steady_millis());
     return inserted;
 }
 

@@ -28,7 +28,8 @@ std::optional<FrontWindow> front_window();  // the one that has the keyboard
 bool works_elsewhere_since(std::chrono::steady_clock::time_point then);
 bool is_wayland_session();  // its own windows take pasted text only, and once the user agrees
 bool modifiers_held();      // Shift, Ctrl, Alt or Super are down
-bool must_wait_for_keys();  // a Wayland desktop can't paste while the user holds a shortcut
+bool shortcut_is_held();    // one of ours: a Wayland desktop can't paste until it is up
+bool must_wait_for_keys();  // for that, or until a menu has closed, say
 
 // Whether text may be put into other programs. Only Wayland desktops have a say in that; they ask the user.
 enum class TypingRight { unneeded, given, unasked, refused, impossible };
@@ -84,6 +85,7 @@ bool keyboard_is_free();
 // Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
 // other key that the user holds stays down.
 base::Result<> press_paste(bool of_selection = false);
+base::Result<> take_back(size_t characters);  // before the cursor
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
 // Any characters, whatever the keyboard layout; "\n" is Return, "\b" BackSpace. Before every few of them and

@@ -115,6 +115,7 @@ protected:
                 },
             .recogniser = {.recognise = [this](std::vector<float> samples,
                                                auto) { return recognise(samples); },
+                           .installed = [this] { return !no_model; },
                            .busy = [] { return false; },
                            .real_time_factor = [this] { return factor.load(); },
                            .loaded = [] { return "model"; },
@@ -133,10 +134,12 @@ protected:
                 },
             .insert = [=, this](std::string_view text, const auto&) -> base::Result<> {
                 if (focus_gone) return base::fail("фокус ушёл в другое окно");
+                if (next_is_held) return base::fail("программа не приняла текст");
                 note(inserted, text);
                 return {};
             },
             .must_wait = [this] { return keys_in_the_way.load(); },
+            .next_is_held = [this] { return next_is_held.load(); },
             .copy = [=, this](std::string_view text) -> base::Result<> {
                 note(copied, text);
                 return {};
@@ -154,8 +157,8 @@ protected:
 
     StandInVoice voice;
     ManualClock clock;
-    std::atomic<bool> recogniser_waits = false, no_microphone = false, focus_gone = false,
-                      keys_in_the_way = false;
+    std::atomic<bool> recogniser_waits = false, no_microphone = false, no_model = false, focus_gone = false,
+                      keys_in_the_way = false, next_is_held = false;
     std::atomic<int> requests = 0, failures = 0, screen_holds = 0, window = 1;
     std::atomic<size_t> most_words = 100;  // of more it forgets all but the first
     std::atomic<float> factor = 0.1f;
@@ -246,7 +249,10 @@ TEST_F(Dictating, TheNextOneRecordsAtOnceAndComesSecond) {
         say(word, 0);
         dictation.on_hotkey(false);
     }
+    next_is_held = true;
     recogniser_waits = false;
+    ASSERT_TRUE(eventually([&] { return !read(copied).empty(); }));
+    next_is_held = false;
     finish();
     EXPECT_THAT(inserted, ElementsAre("Раз", "Два"));
     EXPECT_NE(records().at(0)["key"], records().at(1)["key"]);
@@ -335,6 +341,10 @@ TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
     EXPECT_EQ(dictation.status()["orb"], "failed");
     EXPECT_EQ(dictation.start_in_app().error().text, "микрофон не открылся");
     no_microphone = false;
+    no_model = true;
+    press();
+    EXPECT_THAT(finish()["note"], testing::HasSubstr("не скачана"));
+    no_model = false;
     failures = 100;
     press();
     say("раз");

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/hash.h"
+#include "inject/last_text.h"
 #include "platform/desktop_session.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
@@ -63,6 +64,10 @@ public:
     }
     void dictate(const std::string& text) {
         EXPECT_TRUE(off_main([&] { return inject::insert_dictation(text, target); }));
+    }
+    void expect_whole(const std::string& text) {
+        seen_ = 0;
+        expect(text);
     }
     // All that has come since the last look.
     void expect(const std::string& text) {
@@ -128,6 +133,7 @@ private:
 
 // The user copies something in another program.
 base::Process copy(const std::string& content, const std::string& type = "UTF8_STRING") {
+    Desktop::get();
     EXPECT_TRUE(off_main([] { return platform::write_clipboard(""); }));
     auto owner = base::Process::start({.program = "xclip",
                                        .arguments = {"-quiet", "-selection", "clipboard", "-t", type},
@@ -227,6 +233,17 @@ TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
     field.expect("\nНовая строка.\nЕщё одна.");
 }
 
+TEST(InjectDictation, InAWindowThatNobodySeesOneGoesOnBehindTheLastForAWhile) {
+    inject::LastText last;
+    EXPECT_EQ(last.before_cursor(0, 1000), "");
+    last.put(0, "Раз.", 1000);
+    EXPECT_EQ(last.before_cursor(0, 60'000), "a");
+    EXPECT_EQ(last.before_cursor(1, 60'000), "");
+    EXPECT_EQ(last.before_cursor(0, 600'000), "");
+    last.put(0, "Раз.\n", 1000);
+    EXPECT_EQ(last.before_cursor(0, 60'000), "\n");
+}
+
 TEST(InjectDictation, OneThatIsStillBeingTypedIsWaitedFor) {
     Field field("slow");
     auto owner = copy("прежнее", "image/png");  // or it would be pasted
@@ -270,8 +287,6 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     Field page("chromium");
     page.dictate("Раз.");
     letter.activate();
-    letter.dictate("Пять.");
-    page.activate();
     click(page);
     page.dictate("Два.");
     click(page, " 300 250");  // elsewhere, or two quick ones would select a word
@@ -285,20 +300,15 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     click(note, " 2 2");  // it tells that he goes on before the text
     note.dictate("Ноль.");
     note.expect("Ноль. Раз.");
-    page.activate();
-    for (const char* place : {" 300 150", " 300 250"}) {  // only the first one comes back
-        Desktop::settle();
-        click(page, place);
-    }
+    for (const char* place : {" 300 150", " 300 250"}) click(page, place);  // only the first one comes back
     page.dictate("Пять.");
     page.expect(" Четыре.Пять.");
-    for (const Field* field : {&note, &page}) {
-        field->activate();
-        Desktop::settle();
-        click(*field);
-    }
+    for (const Field* field : {&note, &page}) click(*field);
     page.dictate("Шесть.");
-    page.expect(" Шесть.");
+    for (const Field* field : {&note, &page}) field->activate();  // by the keyboard
+    click(page, " 300 250");
+    page.dictate("Семь.");
+    page.expect(" Шесть.Семь.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
@@ -449,6 +459,12 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
 
     Field page("chromium");  // doesn't
     page.dictate("Нет.");
+    page.expect("Нет.");
+    Desktop::act("keydown BackSpace");
+    page.expect_whole("");
+    Desktop::act("keyup BackSpace");
+    page.dictate("Да.");
+    page.expect_whole("Да.");
     Desktop::act("key ctrl+a");
     page.dictate("Ноль.");
     Desktop::act("key ctrl+b");  // bold
@@ -465,8 +481,8 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     page.dictate("Четыре.");
     auto owner = copy("вот.");
     Desktop::act("key ctrl+v");
-    page.expect("Ноль. Раз. Два! Три.\nЧетыре.вот.");
-    Desktop::act("key F11");  // as large as the screen
+    page.expect_whole("Ноль. Раз. Два! Три.\nЧетыре.вот.");
+    Desktop::act("key F11 key Print");  // as large as the screen
     for (const char* text : {"Пять (5).", "Шесть 6."}) {
         page.dictate(text);
         Desktop::act("key BackSpace");
@@ -483,6 +499,12 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
     Desktop::act("key ctrl+BackSpace key BackSpace key BackSpace");
     page.dictate("?");
     page.expect(" Пять (5) Шесть 6 Семь Девять?");
+    Desktop::act("key alt+2");  // another tab, maybe
+    page.dictate("Ещё.");
+    Desktop::act("key Num_Lock key 87 key Delete");  // a digit of the keypad
+    page.dictate("Всё.");
+    Desktop::act("key Num_Lock");
+    page.expect("Ещё.1 Всё.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {
@@ -521,8 +543,10 @@ TEST(InjectTrouble, AnEditorWithAnotherMeaningForThePastingKeysGetsTheTextTyped)
 TEST(InjectTrouble, ALineBreakNeitherRunsACommandNorSendsHalfAMessage) {
     auto owner = copy("прежнее", "image/png");
     Field shell("shell");
+    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_PRIMARY), "выделенное", -1);
     EXPECT_EQ(shell.insert("раз\nдва"), "");
     shell.expect("\033[200~раз\nдва\033[201~");
+    EXPECT_EQ(Desktop::run("xclip", "-o -selection primary"), "выделенное");
     Field chat("chat");
     EXPECT_EQ(chat.insert("раз\nдва"), "");
     chat.expect("раз\nдва");
@@ -574,6 +598,7 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
             return answer && answer->status == XCB_GRAB_STATUS_SUCCESS;
         };
         ASSERT_TRUE(grab());
+        EXPECT_TRUE(platform::must_wait_for_keys());
         EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
         auto expect_none = [&](int type) {
             lock_screen.is_shown(lock_screen.root());  // all events have come
@@ -584,6 +609,8 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         EXPECT_EQ(clipboard(), "прежнее");
 
         xcb_ungrab_keyboard(x, XCB_CURRENT_TIME);
+        lock_screen.is_shown(lock_screen.root());
+        EXPECT_FALSE(platform::must_wait_for_keys());
         // Looking for a grab isn't one: KWin would take the window for left, and the text would have no place
         // to go.
         platform::native::Answer<xcb_get_input_focus_reply_t> focus(

@@ -211,12 +211,12 @@ TEST_F(Portals, HoldTheShortcutsAndTellWhatTheDesktopMadeOfThem) {
 
 TEST_F(Portals, PressTheKeysThatPasteOnceTheUserHasAgreed) {
     using enum platform::TypingRight;
-    auto paste = [] {
-        auto worker = base::Worker<bool>::start(
-            "paste", [] { return platform::native::paste_by_portal(false).has_value(); });
+    auto press = [](auto keys) {
+        auto worker = base::Worker<bool>::start("press", [=] { return keys().has_value(); });
         EXPECT_TRUE(DesktopSession::wait([&] { return worker->ended(); }));
         return *worker->take();
     };
+    auto paste = [&] { return press([] { return platform::native::paste_by_portal(false); }); };
     auto decides = [](platform::TypingRight wanted) {
         return DesktopSession::wait([&] { return platform::typing_right() == wanted; });
     };
@@ -240,6 +240,8 @@ TEST_F(Portals, PressTheKeysThatPasteOnceTheUserHasAgreed) {
     EXPECT_THAT(keys(2), ElementsAre("closed", "closed"));
     EXPECT_TRUE(paste());
     EXPECT_THAT(keys(5), ElementsAre("29+", "47+", "47-", "29-", "closed"));
+    EXPECT_TRUE(press([] { return platform::native::take_back_by_portal(2); }));
+    EXPECT_THAT(keys(5), ElementsAre("14+", "14-", "14+", "14-", "closed"));
     EXPECT_EQ(desktop.questions, 2);
     DesktopSession::run("setxkbmap", "ru");
     EXPECT_TRUE(paste());

@@ -170,7 +170,7 @@ TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
              Case{false, {"Раз.", "Два."}, {"key ctrl+z"}, "aaa)"},
              Case{false, {"Раз.", "Два."}, {"key ctrl+z key ctrl+z"}, ""},
              Case{false, {"Раз два "}, {"key ctrl+BackSpace"}, "aaa "},
-             Case{false, {"Раз."}, {"key Delete"}, ""},
+             Case{false, {"Раз."}, {"key Delete"}, "aaa."},
              Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
              Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
              Case{true, {"Раз."}, {"key space"}, "aaa.\n"},

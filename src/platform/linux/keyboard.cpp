@@ -372,6 +372,12 @@ base::Result<> press_paste(bool of_selection) {
     return {};
 }
 
+base::Result<> take_back(size_t characters) {
+    if (auto window = front_window(); window && !window->takes_keys)
+        return native::take_back_by_portal(characters);
+    return type_text(std::string(characters, '\b'));
+}
+
 void wake_front_program() {
     Reader().wake();
 }

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <ranges>
+#include <span>
 
 #include "base/log.h"
 #include "base/threads.h"
@@ -140,6 +141,21 @@ base::Result<std::string> open_again() {
     return answer.get();
 }
 
+// All of them at once, as often as that.
+base::Result<> press(std::span<const int> keys, size_t times = 1) {
+    base::sleep_ms(kModifiersUp);
+    auto session = open_again();
+    if (!session) return base::pass(session);
+    base::Result<> pressed;
+    for (; times > 0; --times) {
+        for (int key : keys)
+            if (pressed) pressed = Portals::get().press(*session, key, true);
+        for (int key : std::views::reverse(keys)) (void)Portals::get().press(*session, key, false);
+    }
+    close(*session);
+    return pressed;
+}
+
 }  // namespace
 
 TypingRight right_to_portal_keys() {
@@ -176,17 +192,12 @@ void prepare_portal_keys(bool may_ask) {
 // Real keys and not characters: a layout may lack them, and "V" is the same key in all. Programs know it by
 // the Latin layout, though, and where there is none only Shift+Insert pastes.
 base::Result<> paste_by_portal(bool of_selection) {
-    base::sleep_ms(kModifiersUp);
-    auto session = open_again();
-    if (!session) return base::pass(session);
-    const std::array keys = of_selection || !has_paste_key() ? std::array{KEY_LEFTSHIFT, KEY_INSERT}
-                                                             : std::array{KEY_LEFTCTRL, KEY_V};
-    base::Result<> pressed;
-    for (int key : keys)
-        if (pressed) pressed = Portals::get().press(*session, key, true);
-    for (int key : std::views::reverse(keys)) (void)Portals::get().press(*session, key, false);
-    close(*session);
-    return pressed;
+    return press(of_selection || !has_paste_key() ? std::array{KEY_LEFTSHIFT, KEY_INSERT}
+                                                  : std::array{KEY_LEFTCTRL, KEY_V});
+}
+
+base::Result<> take_back_by_portal(size_t characters) {
+    return press(std::array{KEY_BACKSPACE}, characters);
 }
 
 }  // namespace platform::native

@@ -79,6 +79,7 @@ struct Grab {
 struct Keyboard {
     Display* display = nullptr;
     Window root = 0;
+    Atom front = 0;  // tells which window has the keyboard
     unsigned num_lock = 0, alt = 0, super = 0;
     int input_events = 0;                       // the number of the extension that tells of all keys
     std::array<unsigned, 256> modifier_keys{};  // what each key is on the keyboard, whatever it does
@@ -182,10 +183,17 @@ unsigned held_modifiers() {
     return held;
 }
 
+// Alt with a digit or an arrow shows another page of a browser. By their numbers, which all keyboards share.
+bool turns_page(size_t key) {
+    constexpr size_t k1 = 10, k0 = 19, kLeft = 113, kRight = 114;
+    return (key >= k1 && key <= k0) || key == kLeft || key == kRight;
+}
+
 // Of ours or of the desktop.
 bool is_shortcut(size_t key, unsigned held) {
     const Keyboard& keys = keyboard();
-    return (held & (keys.alt | keys.super)) || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
+    const bool is_desktops = held & (keys.alt | keys.super) && !(held == keys.alt && turns_page(key));
+    return is_desktops || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
                return grab.key == key && (grab.held || grab.modifiers == held);
            });
 }
@@ -218,6 +226,8 @@ void on_any_input(XGenericEventCookie& event) {
         const unsigned held = modifiers_so_far();
         if (!is_shortcut(key, held)) native::follow_key(keys.display, key, held, time);
         keys.latched = 0;
+    } else {
+        native::follow_release(keys.display, key, time);
     }
 }
 
@@ -228,6 +238,7 @@ void take_events() {
         XNextEvent(display, &event);
         if (event.type == KeyPress) on_press(event.xkey);
         if (event.type == GenericEvent) on_any_input(event.xcookie);
+        if (event.type == PropertyNotify && event.xproperty.atom == keyboard().front) native::follow_front();
         if (event.type != MappingNotify) continue;
         XRefreshKeyboardMapping(&event.xmapping);
         find_modifier_keys();
@@ -263,6 +274,9 @@ bool connect() {
     XkbSetDetectableAutoRepeat(keys.display, True, nullptr);
     find_modifier_keys();
     listen_to_all_input();
+    keys.front = XInternAtom(keys.display, "_NET_ACTIVE_WINDOW", False);
+    XSelectInput(keys.display, keys.root, PropertyChangeMask);
+    native::follow_front();
     g_unix_fd_add(ConnectionNumber(keys.display), G_IO_IN, on_readable, nullptr);
     return true;
 }

@@ -62,11 +62,17 @@ struct Cursor {
     int pid = 0;
     bool in_terminal = false;
     Known before{};
-    Known earlier{};       // the same when the next text was begun
-    bool is_left = false;  // the user has been in other windows since
+    Known earlier{};  // the same when the next text was begun
 };
 std::map<xcb_window_t, Cursor> cursors;
-Time moved = 0;  // see last_move
+uint32_t front = 0;  // the window that had the keyboard at the events so far
+Time moved = 0;      // see last_move
+
+struct {
+    size_t key = 0;
+    unsigned held = 0;
+    Time since = 0;
+} last_key;
 
 native::XServer& cursor_server() {
     static auto* server = new native::XServer;
@@ -74,21 +80,22 @@ native::XServer& cursor_server() {
 }
 
 // Layouts are switched, windows made to fill the screen, files saved, launchers closed and the sound turned
-// up between two dictations: the cursor stays.
+// up between two dictations, and the screen is photographed: the cursor stays.
 bool can_move_cursor(Display* display, size_t key, unsigned held) {
     constexpr size_t kS = 39;            // by its number, which all keyboards share
     constexpr KeySym kDevices = 0x1008;  // in the upper half: volume, brightness, players
     const KeySym meaning = XkbKeycodeToKeysym(display, static_cast<KeyCode>(key), 0, 0);
     return key != native::kNoKey && !(held == ControlMask && key == kS) && !IsModifierKey(meaning) &&
-           meaning != XK_Escape && meaning != XK_F11 && meaning >> 16 != kDevices;
+           meaning != XK_Escape && meaning != XK_F11 && meaning != XK_Print && meaning >> 16 != kDevices;
 }
 
-// Capitals make no difference here.
+// Capitals make no difference here, but the keypad's digits are keys that move the cursor without Num Lock.
 KeySym meaning_in_layout(Display* display, size_t key, unsigned modifiers) {
     XkbStateRec state;
     XkbGetState(display, XkbUseCoreKbd, &state);
     unsigned used = 0;
     KeySym meaning = NoSymbol;
+    modifiers |= state.locked_mods & ~LockMask;
     XkbLookupKeySym(display, static_cast<KeyCode>(key), XkbBuildCoreState(modifiers, state.group), &used,
                     &meaning);
     return meaning;
@@ -101,7 +108,7 @@ bool leaves_cursor(size_t key, unsigned held) {
 }
 
 // A character, or with Ctrl a word or the marks behind it.
-void take_back(std::string& characters, bool word) {
+void remove_last(std::string& characters, bool word) {
     while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
     const bool is_letter = characters.back() == 'a';
     do characters.pop_back();
@@ -116,39 +123,60 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
         return held == ControlMask && (meaning == letter || (key == place && meaning > 0xff));
     };
     const bool begins_line = meaning == XK_Return || meaning == XK_KP_Enter;
-    const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     Known& before = cursor.before;
     if (begins_line || (cursor.in_terminal && typed == U' '))
         before.characters += '\n';
     else if (cursor.in_terminal)  // letters may be commands
         before = {};
     else if (meaning == XK_BackSpace && !before.characters.empty())
-        take_back(before.characters, held & ControlMask);
+        remove_last(before.characters, held & ControlMask);
     else if (is_command(XK_z, kZ))
         before.undo();
     else if (is_command(XK_v, kV))
         before.add(kLikely);
-    else if (typed >= U' ' && meaning != XK_Delete)
+    else if (meaning == XK_Delete)  // what is behind it
+        return;
+    else if (typed >= U' ')
         before.characters += kind_of(typed);
     else
         before = {};
     if (meaning == XK_End && !cursor.in_terminal) before.add(kLikely);  // of the line or, with Ctrl, of all
 }
 
+// Of the window in front; null when the key leaves it where it is.
+Cursor* cursor_for(Display* display, size_t key, unsigned held) {
+    const auto found = cursors.find(front);
+    const bool is_moved = found != cursors.end() && can_move_cursor(display, key, held) &&
+                          (found->second.in_terminal || !leaves_cursor(key, held));
+    return is_moved ? &found->second : nullptr;
+}
+
 }  // namespace
 
 void native::follow_key(Display* display, size_t key, unsigned held, Time time) {
-    if (!can_move_cursor(display, key, held)) return;
-    if (!leaves_cursor(key, held)) moved = time;
-    if (cursors.empty()) return;
+    last_key = {key, held, time};
+    if (can_move_cursor(display, key, held) && !leaves_cursor(key, held)) moved = time;
+    if (Cursor* cursor = cursor_for(display, key, held)) follow(*cursor, display, key, held);
+}
+
+// The server tells nobody how often a held key repeats.
+void native::follow_release(Display* display, size_t key, Time time) {
+    if (key != last_key.key) return;
+    const auto [number, held, since] = std::exchange(last_key, {});
+    Cursor* cursor = cursor_for(display, number, held);
+    unsigned delay = 0, interval = 0;
+    if (!cursor || !XkbGetAutoRepeatRate(display, XkbUseCoreKbd, &delay, &interval)) return;
+    const uint32_t down = static_cast<uint32_t>(time) - static_cast<uint32_t>(since);
+    for (uint64_t repeat = delay; repeat < down; repeat += std::max(1u, interval))
+        follow(*cursor, display, number, held);
+}
+
+void native::follow_front() {
     XServer& server = cursor_server();
-    if (!server.works()) return cursors.clear();
-    for (uint32_t front : server.numbers(server.root(), "_NET_ACTIVE_WINDOW"))
-        for (auto& [window, cursor] : cursors)
-            if (window != front)
-                cursor.is_left = true;
-            else if (cursor.in_terminal || !leaves_cursor(key, held))
-                follow(cursor, display, key, held);
+    const auto active =
+        server.works() ? server.numbers(server.root(), "_NET_ACTIVE_WINDOW") : std::vector<uint32_t>();
+    front = active.empty() ? 0 : active[0];
 }
 
 // In a terminal the first button only selects. A click that comes back from another window mostly goes on
@@ -162,14 +190,10 @@ void native::follow_click(size_t button, Time time) {
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
     std::erase_if(cursors, [&](const auto& window) { return server.top_of(window.first) == 0; });
     for (auto& [window, cursor] : cursors) {
-        if (!pointer || pointer->child != server.top_of(window)) {
-            cursor.is_left = true;
-            continue;
-        }
-        const bool comes_back = std::exchange(cursor.is_left, false);
+        if (!pointer || pointer->child != server.top_of(window)) continue;
         if (cursor.in_terminal && button == 1) continue;
         const Known before = std::exchange(cursor.before, {});
-        if (comes_back && !before.characters.empty())
+        if (window != front && !before.characters.empty())
             cursor.before.add(std::string_view(" \n").contains(before.characters.back()) ? U"\n" : kLikely);
     }
 }
@@ -198,7 +222,6 @@ void watch_cursor(uint64_t window, std::string_view text, bool is_terminal) {
         cursor.in_terminal = is_terminal;
         cursor.before = cursor.earlier;
         cursor.before.add(text);
-        cursor.is_left = false;
     });
 }
 

@@ -112,8 +112,12 @@ bool is_wayland_session() {
     return std::getenv("WAYLAND_DISPLAY") != nullptr;
 }
 
-bool must_wait_for_keys() {
+bool shortcut_is_held() {
     return native::portal_shortcut_is_down();
+}
+
+bool must_wait_for_keys() {
+    return shortcut_is_held() || !keyboard_is_free();
 }
 
 TypingRight typing_right() {
