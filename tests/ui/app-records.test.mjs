@@ -533,6 +533,8 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
       await app.stateApplied();
       return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];
     }), [2, '', '']);
+    await page.evaluate(() => fake.emit('recording:prefs'));  // the capture panel has chosen one
+    await page.waitForFunction(() => app.state.onbMicPicked === 'usb');
   },
 ));
 
