@@ -100,8 +100,10 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         state.recognised.put(file, recognised);
     }
     // That takes a while, and a window that was opened meanwhile doesn't know of it.
-    if (text_of(file) != before)
-        return base::fail("текст исправлен, пока различались голоса, поэтому реплики остались прежними");
+    if (const base::Json now = text_of(file); now != before) {
+        if (!now.is_null()) events.warn("Реплики не пересобраны: пока различались голоса, текст исправили");
+        return base::fail_cancelled();
+    }
     Speakers speakers =
         tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,

@@ -67,7 +67,8 @@ test('without the speaker models the text comes all the same, and the speakers a
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
   await correct(app, file);
   arrive();
-  assert.match((await app.event('job:error')).payload.message, /исправлен/);
+  await app.event('job:log', ({ message, warning }) => warning && message.includes('текст исправили'));
+  await app.event('job:cancelled');
   assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
   const { payload: anew } = await app.event('job:done');
