@@ -538,6 +538,31 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
   },
 ));
 
+test('a second problem can be written while the first one is sent, and a refused one stays', () => withPage({}, async (page) => {
+  const text = page.getByRole('dialog').getByRole('textbox');
+  await page.evaluate(() => app.toggleBugModal());
+  await text.fill('первая');
+  await page.evaluate(async () => {
+    fake.replies.send_bug_report = new Promise((done) => { window.arrive = done; });
+    app.submitBug();
+    await app.stateApplied();
+    app.toggleBugModal();
+  });
+  await text.fill('вторая');
+  await page.evaluate(async () => {
+    arrive({ sent: true });
+    await fake.replies.send_bug_report;
+    await app.stateApplied();
+    await app.stateApplied();
+  });
+  assert.equal(await text.inputValue(), 'вторая');
+  await page.evaluate(() => {
+    fake.replies.send_bug_report = { fails: 'скриншот не читается' };
+    return app.submitBug();
+  });
+  assert.equal(await text.inputValue(), 'вторая');
+}));
+
 const TWO = { history_page: { ...HISTORY, items: [RECORD, { ...RECORD, key: '/m/b.mp4', file: '/m/b.mp4' }], total: 2 } };
 
 test('the text of a record leaves the memory once another one is open', () => withPage(TWO, async (page) => {
