@@ -105,7 +105,7 @@ Result<> copy_via_part(const fs::path& source, const fs::path& target) {
     remove_quietly(part);  // a leftover has its source's permissions and may be read-only
     std::error_code failure;
     fs::copy_file(source, part, failure);
-    auto copied = failure ? fail_text(failure.message()) : move_durably(part, target);
+    auto copied = failure ? system_failure(failure.value()) : move_durably(part, target);
     if (!copied) remove_quietly(part);
     return copied;
 }

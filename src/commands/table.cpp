@@ -53,7 +53,7 @@ constexpr Row kTable[] = {
     {"forget_drafts", records},
     {"history_files", pool, {"key"}},
     {"history_list", records},
-    {"history_open", records, {"key", "what"}},
+    {"history_open", pool, {"key", "what"}},
     {"history_page", records, {"before"}},
     {"history_reveal", pool, {"key", "what"}},
     {"history_search", records, {"query", "before", "kind"}},
@@ -85,7 +85,7 @@ constexpr Row kTable[] = {
     {"youtube_logout", pool},
 
     // deliveries
-    {"export_transcript", records, {"fmt", "path", "utterances", "names", "options"}},
+    {"export_transcript", pool, {"fmt", "path", "utterances", "names", "options"}},
     {"notion_test", pool, {"parentPage"}},
     {"webhook_test", pool, {"url"}},
 

@@ -132,6 +132,12 @@ void Dictation::stop() {
     keys_.post([this] { end_current(); });
 }
 
+void Dictation::page_closed() {
+    keys_.post([this] {
+        if (in_app_) end_current();
+    });
+}
+
 void Dictation::report(const State& state, bool from_app) {
     if (!from_app) orb_phase_ = state.phase;
     services_.emit("dictation:state", {{"phase", state.phase},

@@ -24,7 +24,8 @@ public:
     void on_hotkey(bool pressed, int ago = 0);  // in milliseconds, when it is told late
     // For a field of our own page, which takes the text from "dictation:state". Waits for the microphone.
     base::Result<> start_in_app();
-    void stop();  // what was said so far is still delivered
+    void stop();         // what was said so far is still delivered
+    void page_closed();  // ends what was begun there: no other button does
 
     // While dictation is on the orb's window is kept ready; switched off, that and the model are let go.
     void follow_settings();

@@ -97,7 +97,11 @@ ui_close::Services close_services(App& app) {
             },
         .export_running = [&app] { return app.exports.busy(); },
         .recording = [&app] { return app.calls.is_recording() || app.calls.hooks.about_to_film(); },
-        .stop_monitors = [&app] { base::run_on_pool([&app] { app.monitors.stop(); }); },
+        .stop_listening =
+            [&app] {
+                base::run_on_pool([&app] { app.monitors.stop(); });
+                app.dictation.page_closed();
+            },
         .close_window = shell::close_main_window,
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },

@@ -11,6 +11,7 @@
 
 #include "base/channel.h"
 #include "base/disk.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "ffmpeg/graph.h"
@@ -122,7 +123,7 @@ Result<> complete_from_clean(const fs::path& track, uint64_t track_size) {
     std::error_code error;
     const uint64_t clean_size = fs::file_size(copy, error);
     if (!error && clean_size < track_size) fs::resize_file(track, clean_size, error);
-    if (error) return base::fail_text(error.message());
+    if (error) return base::system_failure(error.value());
     if (clean_size <= track_size) return {};
     std::ifstream from(copy, std::ios::binary);
     std::ofstream to(track, std::ios::binary | std::ios::app);

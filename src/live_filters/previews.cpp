@@ -124,7 +124,9 @@ std::expected<fs::path, RenderFailure> render_piece(const OfflineRender& render,
 
     std::error_code error;
     fs::rename(render.folder / name, preview_folder() / name, error);
-    if (error) return refuse(base::fail("Кусок для прослушивания не сохранился: {}", error.message()));
+    if (error)
+        return refuse(
+            base::fail("Кусок для прослушивания не сохранился: {}", base::system_error_text(error.value())));
     return preview_folder() / name;
 }
 

@@ -1,6 +1,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/files.h"
 #include "base/new_file.h"
 #include "base/threads.h"
 #include "config/config.h"
@@ -86,7 +87,7 @@ base::Result<> delete_model(const std::string& repo) {
     if (!is_present(folder)) return base::fail("модель не скачана");
     std::error_code problem;
     fs::remove_all(folder, problem);
-    if (problem) return base::fail_text(problem.message());
+    if (problem) return base::system_failure(problem.value());
     config::hooks().drop_pipeline();
     return {};
 }

@@ -82,8 +82,13 @@ base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events
                                    [&](float done) { events.stage("speakers", done); });
 }
 
+base::Json text_of(const std::string& file) {
+    return base::json_member(record_files::load_transcript(file).value_or(base::Json()), "utterances");
+}
+
+// before: the record's lines when the user asked.
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
-                                      Count count, const base::CancelFlag& cancel) {
+                                      Count count, const base::Json& before, const base::CancelFlag& cancel) {
     auto known = state.recognised.get(file);
     if (!known)
         return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
@@ -94,6 +99,11 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         recognised.voices = std::move(*voices);
         state.recognised.put(file, recognised);
     }
+    // That takes a while, and a window that was opened meanwhile doesn't know of it.
+    if (const base::Json now = text_of(file); now != before) {
+        if (!now.is_null()) events.warn("Реплики не пересобраны: пока различались голоса, текст исправили");
+        return base::fail_cancelled();
+    }
     Speakers speakers =
         tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,
@@ -103,7 +113,7 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
 }
 
 // The file is reserved. It is free again before the report: the page may act on the record at once.
-void relabel_in_background(AppState& state, const std::string& file, Count count,
+void relabel_in_background(AppState& state, const std::string& file, Count count, const base::Json& before,
                            const base::CancelFlag& cancel) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
@@ -111,7 +121,8 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
     base::Result<base::Json> done = base::fail_text(base::kInternalError);
-    base::run_guarded("kv-rediarize", [&] { done = relabel_file(state, file, events, count, cancel); });
+    base::run_guarded("kv-rediarize",
+                      [&] { done = relabel_file(state, file, events, count, before, cancel); });
     state.queue.release(file);
     if (done)
         events.send("job:done", std::move(*done));
@@ -154,9 +165,10 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (auto queued = regenerate(state, file, true, "speakers"); !queued) return base::pass(queued);
         return true;
     }
-    auto started = base::spawn_detached("kv-rediarize", [&state, file, count, flag = *cancel] {
-        relabel_in_background(state, file, count, flag);
-    });
+    auto started =
+        base::spawn_detached("kv-rediarize", [&state, file, count, before = text_of(file), flag = *cancel] {
+            relabel_in_background(state, file, count, before, flag);
+        });
     if (!started) return base::pass(started);
     end.dismiss();
     return false;

@@ -19,7 +19,7 @@ Result<> take_away(const fs::path& file, bool for_good) {
     if (!for_good) return record_files::move_to_trash(file);
     std::error_code failure;
     fs::remove(file, failure);
-    if (failure) return base::fail_text(failure.message());
+    if (failure) return base::system_failure(failure.value());
     return {};
 }
 
@@ -99,7 +99,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
         record_files::HistoryLock lock;  // only now: the trash may take its time
         std::error_code failure;
         fs::remove(file, failure);
-        if (failure) return base::fail_text(failure.message());
+        if (failure) return base::system_failure(failure.value());
         record_files::forget_record(lock, file);
     }
     consent::look_again();

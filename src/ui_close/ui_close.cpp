@@ -110,7 +110,7 @@ void Coordinator::finish_in_background(CloseReason reason) {
 base::Result<> Coordinator::finish(CloseReason reason) {
     if (reason == CloseReason::Update) return install_update();
     if (reason == CloseReason::Window && outlives_window()) {
-        services_.stop_monitors();
+        services_.stop_listening();
         base::log_info("окно закрыто — программа продолжает работать в трее");
         services_.close_window();
         return {};

@@ -37,7 +37,7 @@ struct Services {
     std::function<void(base::Json payload)> ask_page;
     std::function<bool()> export_running = [] { return false; };
     std::function<bool()> recording = [] { return false; };  // or about to begin
-    std::function<void()> stop_monitors = [] {};             // level meters of the settings pages
+    std::function<void()> stop_listening = [] {};            // the page's level meters and dictation
     std::function<void()> close_window = [] {};
     std::function<void()> wind_down = [] {};  // brings running work to a safe state
     std::function<void()> quit = [] {};       // winds down, then ends the program

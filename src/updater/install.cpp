@@ -73,7 +73,7 @@ base::Result<> unpack_entry(archive* reader, archive_entry* entry, const fs::pat
         fs::create_symlink(link, *place, error);
     else
         return refused(name);
-    if (error) return base::fail_text(error.message());
+    if (error) return base::system_failure(error.value());
     return {};
 }
 
@@ -124,7 +124,7 @@ base::Result<> replace_folder(const std::string& package, const fs::path& folder
     std::error_code error;
     remove_old_version(old, folder);  // both may be left by a kill
     fs::remove_all(fresh, error);
-    if (!fs::create_directory(fresh, folder, error)) return base::fail_text(error.message());
+    if (!fs::create_directory(fresh, folder, error)) return base::system_failure(error.value());
     base::ScopeGuard tidy([&] { fs::remove_all(fresh, error); });
     if (auto unpacked = unpack(package, fresh); !unpacked) return unpacked;
 

@@ -51,7 +51,7 @@ Result<> set_aside(const fs::path& file) {
     base::log_warn("правка ролика: файл проекта не читается — отложен в .bad");
     std::error_code failure;
     fs::rename(file, fs::path(file) += ".bad", failure);
-    if (failure) return base::fail_text(failure.message());
+    if (failure) return base::system_failure(failure.value());
     return {};
 }
 
@@ -73,7 +73,7 @@ Result<> keep_earlier(const fs::path& file) {
     for (int n = 1; kept.empty() || fs::exists(kept, failure); ++n)
         kept = fs::path(file) += fmt::format(".old{}", n);
     fs::rename(file, kept, failure);
-    if (failure) return base::fail_text(failure.message());
+    if (failure) return base::system_failure(failure.value());
     base::log_info("правка ролика: в файле другое видео, прежняя правка отложена: {}", base::path_text(kept));
     return {};
 }

@@ -113,7 +113,9 @@ Result<std::string> vst_open_folder() {
     const fs::path folder = user_folder();
     std::error_code error;
     fs::create_directories(folder, error);
-    if (error) return base::fail("Папка {} не создалась: {}", base::path_text(folder), error.message());
+    if (error)
+        return base::fail("Папка {} не создалась: {}", base::path_text(folder),
+                          base::system_error_text(error.value()));
     if (auto opened = platform::open_path(folder); !opened)
         return base::fail("Папка не открылась: {}", opened.error().text);
     return base::path_text(folder);

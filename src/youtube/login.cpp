@@ -92,7 +92,7 @@ void login(Emit emit) {
 base::Result<> log_out() {
     std::error_code failure;
     std::filesystem::remove(cookies_path(), failure);
-    if (failure) return base::fail_text(failure.message());
+    if (failure) return base::system_failure(failure.value());
     return {};
 }
 

@@ -15,6 +15,7 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "support/eventually.h"
+#include "support/full_disk.h"
 
 using namespace base;
 using namespace std::chrono_literals;
@@ -76,6 +77,11 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     fs::create_directory_symlink(folder / "unplugged", folder / "Созвоны");
     EXPECT_EQ(make_private_folder(folder / "Созвоны").error().text,
               "диск, на котором лежит папка «Созвоны», не подключён");
+    {
+        const FullDisk full(3);
+        EXPECT_EQ(copy_via_part(file, folder / "copy").error().text, "файл слишком большой");
+    }
+    EXPECT_FALSE(fs::exists(folder / "copy.part"));
     EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 1);  // no temporary file stays
     struct stat status {};
     stat(file.parent_path().c_str(), &status);

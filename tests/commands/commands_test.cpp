@@ -21,6 +21,11 @@ TEST(CommandTable, HoldsEveryCommandOnce) {
         EXPECT_EQ(commands::find(unknown), nullptr) << unknown;
 }
 
+TEST(CommandTable, NoEditWaitsForADiskOfTheUsers) {
+    for (const char* name : {"export_transcript", "history_files", "history_open", "history_reveal"})
+        EXPECT_EQ(commands::find(name)->lane, commands::Lane::pool) << name;
+}
+
 TEST(WindowRights, EachPageCallsOnlyItsOwnCommands) {
     for (const auto& row : commands::table()) EXPECT_TRUE(commands::may_call("main", row.name)) << row.name;
     struct Case {

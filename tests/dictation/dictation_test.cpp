@@ -372,6 +372,8 @@ TEST_F(Dictating, TheKeyInAnotherProgramMeansThatProgram) {
     dictation.on_hotkey(true);
     auto is_for_program = [](const Json& state) { return state["for_page"] == false; };
     ASSERT_TRUE(eventually([&] { return std::ranges::any_of(states(), is_for_program); }));
+    dictation.page_closed();
+    EXPECT_TRUE(listens());
     say("два");
     finish();
     EXPECT_THAT(inserted, ElementsAre("Два"));

@@ -102,6 +102,14 @@ test('a locked screen ends a latched dictation: what is said in the room then is
   }
 });
 
+test('a question that is dictated in the window ends with it: nothing else would show that the microphone is on', async (t) => {
+  const app = await startDictating(t);
+  await app.call('dictation_start_in_app');
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to close');
+  await until(async () => !(await app.call('dictation_status')).active, 'the end of the dictation');
+});
+
 test('quitting in the middle of a dictation still delivers it', async (t) => {
   const app = await startDictating(t, { mode: 'toggle' });
   const field = await openField(t, app);

@@ -50,7 +50,9 @@ test('a voice named after a restart is learnt from the recording, whose text sta
 test('without the speaker models the text comes all the same, and the speakers as soon as they can be had', async (t) => {
   const speakers = speakerModels(join(TINY, 'models'));
   const hosted = {};
-  const app = await start(t, { env: await startHosts(t, hosted, { values: speakers.values }) });
+  let arrive;
+  const hold = new Promise((done) => { arrive = done; });
+  const app = await start(t, { env: await startHosts(t, hosted, { hold, values: speakers.values }) });
   rmSync(app.path('models/diarization'), { recursive: true });
   const file = app.media('B.wav');
   const [done] = await app.process(file);
@@ -61,6 +63,13 @@ test('without the speaker models the text comes all the same, and the speakers a
 
   Object.assign(hosted, speakers.files);
   app.events.length = 0;
+  // A window that was opened meanwhile shows the text, and lets it be corrected.
+  assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
+  await correct(app, file);
+  arrive();
+  await app.event('job:log', ({ message, warning }) => warning && message.includes('текст исправили'));
+  await app.event('job:cancelled');
+  assert.equal((await app.record(file)).utterances[0].text, 'исправлено');
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), false);
   const { payload: anew } = await app.event('job:done');
   assert.deepEqual(anew.utterances.map(({ speaker, text }) => [anew.names[speaker], text]),

@@ -544,8 +544,35 @@ test('a microphone that is plugged in appears by itself, with its level', () => 
       await app.stateApplied();
       return [fake.named('mic_monitor_start').length, app.state.onbMicError, app.state.onbMicPicked];
     }), [2, '', '']);
+    await page.evaluate(() => fake.emit('recording:prefs'));  // the capture panel has chosen one
+    await page.waitForFunction(() => app.state.onbMicPicked === 'usb');
   },
 ));
+
+test('a second problem can be written while the first one is sent, and a refused one stays', () => withPage({}, async (page) => {
+  const text = page.getByRole('dialog').getByRole('textbox');
+  await page.evaluate(() => app.toggleBugModal());
+  await text.fill('первая');
+  await page.evaluate(async () => {
+    fake.replies.send_bug_report = new Promise((done) => { window.arrive = done; });
+    app.submitBug();
+    await app.stateApplied();
+    app.toggleBugModal();
+  });
+  await text.fill('вторая');
+  await page.evaluate(async () => {
+    arrive({ sent: true });
+    await fake.replies.send_bug_report;
+    await app.stateApplied();
+    await app.stateApplied();
+  });
+  assert.equal(await text.inputValue(), 'вторая');
+  await page.evaluate(() => {
+    fake.replies.send_bug_report = { fails: 'скриншот не читается' };
+    return app.submitBug();
+  });
+  assert.equal(await text.inputValue(), 'вторая');
+}));
 
 const TWO = { history_page: { ...HISTORY, items: [RECORD, { ...RECORD, key: '/m/b.mp4', file: '/m/b.mp4' }], total: 2 } };
 

@@ -73,6 +73,15 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
   await emit(['job:done', { key: KEY, file: KEY, names: ['Кто-то'], speakers: 1, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] }]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
   await page.waitForFunction(() => fake.named('rediarize').length === 3);
+
+  const announce = () => emit(['history:added', { ...RECORD, kind: 'call' }]);
+  await run(announce);
+  await page.waitForFunction(() => fake.named('rediarize').length === 4);
+  await run(async () => {
+    await announce();
+    await page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); });
+  });
+  await question.waitFor();
 }));
 
 test('a speaker is deleted at once, one of several lines after a question, and nobody who has come in his place', () => withPage({}, async (page) => {

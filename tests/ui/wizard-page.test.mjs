@@ -177,6 +177,15 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByText('Дальше рабочий стол спросит об удалённом взаимодействии').waitFor();
   assert.deepEqual(await page.evaluate(() => fake.named('set_config_value').at(-1)), { key: 'calls.enabled', value: false });
 
+  // A full disk keeps it open: nothing would listen behind it.
+  assert.equal(await page.evaluate(async () => {
+    fake.replies.onboarding_skip = { fails: 'нет места' };
+    await app.onbFinish();
+    delete fake.replies.onboarding_skip;
+    fake.calls.length = 0;
+    return app.state.onboardingOpen;
+  }), true);
+
   // Opened again from the settings, it ends with its window: what is set up must work on in the tray.
   for (const restarts of [false, true]) {
     await page.evaluate(async (forPermissions) => {

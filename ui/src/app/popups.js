@@ -193,22 +193,22 @@ export const popups = {
   },
 
   async submitBug() {
-    const { bugText, bugLogsOn, bugScreenPaths } = this.state;
+    const { bugText, bugLogsOn, bugScreenPaths, bugScreenSrcs, bugScreenCount } = this.state;
     const text = bugText.trim();
     if (!text) {
       this.addWarn('Опишите проблему — пустой отчёт не уедет');
       return;
     }
-    this.setState({ bugOpen: false });
+    // It may take minutes, and another one may be written meanwhile.
+    this.setState({ bugOpen: false, bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });
     try {
       const reply = await this.backend.sendBug(text, bugLogsOn, bugScreenPaths);
       if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
       else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
-      this.setState({ bugText: '', bugScreenCount: 0, bugScreenPaths: [], bugScreenSrcs: [] });
     } catch (error) {
       this.addError(`Не удалось отправить: ${errorText(error, 120)}`);
-      this.setState({ bugOpen: true });
+      this.setState((state) => ({ bugOpen: true, ...(!state.bugText && { bugText, bugScreenCount, bugScreenPaths, bugScreenSrcs }) }));
     }
   },
 

@@ -144,8 +144,9 @@ export const captureMethods = {
       onboarding && { onboarding, onboardingOpen: !!onboarding.needed }));
   },
   skipOnboarding() {
-    return this.quietly('onboarding_skip', {}, () => (
-      ({ onboarding }) => ({ onboarding: { ...onboarding, needed: false } })));
+    return this.loudly('onboarding_skip', {}, {
+      done: () => this.app.setState(({ onboarding }) => ({ onboarding: { ...onboarding, needed: false } })),
+    });
   },
   async restartOnboarding() {
     const reply = await this.loudly('onboarding_restart');

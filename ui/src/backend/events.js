@@ -168,6 +168,7 @@ const recordEvents = {
   },
   'recording:prefs'() {
     this.loadRecording();
+    if (this.app._micListShown) this.app.watchMicDevices();  // the panel may have chosen another one
   },
   'video:export'(payload) {
     this.app.videoEd.onExport(payload);

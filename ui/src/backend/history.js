@@ -193,7 +193,7 @@ export const historyMethods = {
     this.app.setState(({ jobs, activeJobId }) => {
       const old = jobs.filter(isOld);
       return {
-        jobs: [old.reduce(carryEdits, row), ...jobs.filter((job) => !old.includes(job))],
+        jobs: [old.reduce(carryCount, old.reduce(carryEdits, row)), ...jobs.filter((job) => !old.includes(job))],
         activeJobId: old.some(({ id }) => id === activeJobId) ? row.id : activeJobId,
       };
     });
@@ -242,6 +242,14 @@ export const historyMethods = {
     }
   },
 };
+
+/** The record of a call is announced before its run ends: a number of voices that was chosen meanwhile still counts then. */
+function carryCount(fresh, old) {
+  const { countWaits, numSpeakers, heard } = old;
+  if (!countWaits) return fresh;
+  const { transcript, speakers } = fresh;
+  return { ...fresh, countWaits, numSpeakers, heard: isCorrected(old) ? heard : { transcript, speakers } };
+}
 
 // A known row gives way only when it still waits for what the disk already has.
 const isStale = (row, fresh) => (row.status === 'recording' && fresh.status !== 'recording')
