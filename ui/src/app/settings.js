@@ -318,7 +318,8 @@ export const settings = {
   clearStorage(id, label) {
     this.askConfirm({
       title: `Очистить: ${label || id}?`,
-      text: 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
+      text: id === 'bugreports' ? 'Ваши отчёты о проблемах будут стёрты с диска вместе со скриншотами. Вернуть их не получится.'
+        : 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
       danger: true,
       confirmLabel: 'Очистить',
       onConfirm: () => this.backend.storageClear(id),
