@@ -180,7 +180,7 @@ export const settings = {
       this.setState({ notionKeyPresent: !!present, notionSecret: '', notionKeyError: '' });
       this.addToast(present ? 'Ключ Notion сохранён' : 'Ключ Notion удалён');
     } catch (error) {
-      this.addError(`Ключ Notion не сохранён: ${errorText(error, Infinity)}`);
+      this.addError(`${key ? 'Ключ Notion не сохранён' : 'Notion'}: ${errorText(error, Infinity)}`);
     }
     this.setState({ notionSaving: false });
   },
