@@ -47,7 +47,7 @@ void hand_on(const pipeline::AppState& jobs, const sinks::Transcript& text) {
     for (const sinks::Message& message : sinks::deliver(text)) {
         base::log_info("созвон: {}", message.text);
         // After a call the window is seldom open.
-        if (message.is_failure) platform::notify("Расшифровка созвона", message.text);
+        if (message.is_failure) platform::notify("Расшифровка записи", message.text);
     }
 }
 
@@ -161,7 +161,7 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
         if (own->replaced) return;
         services.emit("call:warning", {{"kind", warning.kind}, {"text", warning.text}});
         if (badge_shows(own->has_video())) return badge.reshape(Badge::Shape::warning);
-        platform::notify("Запись созвона", warning.text);
+        platform::notify("Запись", warning.text);
     };
 
     const Instant now = services.now();

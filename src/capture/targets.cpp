@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "config/config.h"
 #include "platform/programs.h"
+#include "platform/tray.h"
 
 namespace capture {
 
@@ -59,7 +60,8 @@ base::Json error_view(const base::Error& error) {
     const std::string_view first = base::first_chars(error.text, 1);
     std::string text = error.text;
     if (error.busy())
-        text = "Уже идёт другая запись. Остановите её через значок в трее и начните снова.";
+        text = fmt::format("Уже идёт другая запись. Остановите её {} и начните снова.",
+                           platform::tray_shows() ? "через значок в трее" : "в окне Korvel");
     else if (base::upper(first) != first || error.text.contains('('))
         text = "Не удалось начать запись. Подробности — в журнале приложения.";
     return {{"view", "error"}, {"text", text}, {"retry_pick", error.text == kWindowGone}};

@@ -47,7 +47,11 @@ void bind_start(Binder& bind, capture::Capture& capture) {
     bind("capture_countdown_cancel", [&] { capture.countdown.cancel(); });
     bind("rec_windows", capture::recordable_windows);
     bind("rec_monitors", capture::monitor_entries);
-    bind("recording_info", [] { return recwin::recording_info(config::load()); });
+    bind("recording_info", [] {
+        base::Json info = recwin::recording_info(config::load());
+        info["desktop_picks"] = platform::screen().asks_user();
+        return info;
+    });
     bind("recording_open_dir", open_recordings_folder);
 }
 

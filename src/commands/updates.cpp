@@ -18,7 +18,9 @@ base::Result<> bug_screen_preview(const std::string& path) {
 }  // namespace
 
 updater::Work running_work(const State& state) {
-    return {.recording = state.calls.is_recording(),
+    const auto recording = state.calls.recording();
+    return {.in_call = recording && recording->is_call,
+            .recording = state.calls.is_recording(),
             .dictating = state.dictation.running(),
             .recognising = state.jobs.queue.is_busy(),
             .exporting = state.exports.busy()};

@@ -241,10 +241,13 @@ bool Session::recognise_whole() {
 void Session::deliver() {
     if (options_.from_app) return report({.phase = kDone, .text = text_});
     const bool is_worth_keeping = has_words(text_);
+    const char* place = options_.keep_history && is_worth_keeping ? ". Текст в Истории" : "";
     auto copy = [&] {
         if (!is_worth_keeping) return;
         if (auto copied = services_.copy(text_); !copied)
             base::log_warn("буфер обмена: {}", copied.error().text);
+        else
+            place = ". Текст в буфере обмена";
     };
     if (options_.clipboard) copy();
     wait_for_key();
@@ -259,7 +262,7 @@ void Session::deliver() {
     else
         report({.phase = kFailed,
                 .text = text_,
-                .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text});
+                .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text + place});
     if (options_.keep_history && is_worth_keeping) save(inserted_.has_value());
 }
 

@@ -125,8 +125,9 @@ ActionTexts HotkeyState::register_all() {
             failures[row.name] =
                 fmt::format("«{}» уже стоит на «{}»", combination, row_of(earlier->second).title);
         } else if (auto held = registrar_.hold(shortcut, row.title); !held) {
-            failures[row.name] =
-                fmt::format("«{}» занята другой программой ({})", combination, held.error().text);
+            const char* text =
+                held.error().busy() ? "«{}» занята другой программой ({})" : "«{}» не сработает: {}";
+            failures[row.name] = fmt::format(fmt::runtime(text), combination, held.error().text);
         } else {
             registered[shortcut] = row.action;
         }

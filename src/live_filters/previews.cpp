@@ -145,7 +145,7 @@ Result<Json> Previews::render(const PreviewRequest& request) {
     if (!render) return base::pass(render);
     if (const FilterChain missing = resolve_plugins(render->chain); !missing.empty())
         return answer_for(
-            {{fmt::format("Плагин «{}» не найден в папке плагинов VST3.", missing[0].plugin()->name)},
+            {{fmt::format("Плагин «{}» не найден в папке плагинов.", missing[0].plugin()->name)},
              missing[0].id});
     auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return base::fail_text(ffmpeg::kConverterMissing);

@@ -204,6 +204,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
         return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
     if (added > 0 || any_held)
         return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
+    const bool lacks_extension = refused.size() == 1 && !refused.front().filename().native().contains('.');
+    if (usable == 0 && lacks_extension) return base::fail_text(refusal_of_some(refused));
     if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
     if (usable == paths.size()) return base::fail("этот файл уже в работе");
     return base::fail("часть файлов уже в работе, остальные не поддерживаются");

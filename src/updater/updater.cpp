@@ -127,11 +127,12 @@ void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop) {
 }
 
 std::string busy_reason(const Work& work) {
-    if (work.recording)
+    if (work.in_call)
         return "Идёт запись созвона. Мы остановим её и сохраним расшифровку, но дальше созвон писаться не "
                "будет.";
+    if (work.recording) return "Идёт запись. Мы остановим её и сохраним, но дальше она не пойдёт.";
     if (work.dictating) return "Идёт диктовка. Мы её завершим и вставим надиктованное.";
-    if (work.recognising) return "Файл ещё обрабатывается — прогресс потеряется.";
+    if (work.recognising) return "Файл ещё обрабатывается — после перезапуска продолжим.";
     if (work.exporting) return "Идёт выгрузка ролика — она прервётся, выгрузить можно будет заново.";
     return "";
 }

@@ -63,7 +63,7 @@ private:
 void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop);
 
 struct Work {
-    bool recording = false, dictating = false, recognising = false, exporting = false;
+    bool in_call = false, recording = false, dictating = false, recognising = false, exporting = false;
 };
 std::string busy_reason(const Work& work);  // what installing now would interrupt; "" for nothing
 

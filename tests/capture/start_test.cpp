@@ -138,8 +138,9 @@ TEST(ErrorView, ShowsOnlySentencesForTheUser) {
     EXPECT_EQ(error_view({screenrec::kDisplayGone}),
               (Json{{"view", "error"}, {"text", screenrec::kDisplayGone}, {"retry_pick", false}}));
     EXPECT_EQ(error_view({kWindowGone})["retry_pick"], true);
-    EXPECT_THAT(error_view({"что угодно", base::ErrorKind::busy})["text"].get<std::string>(),
-                testing::StartsWith("Уже идёт другая запись."));
+    EXPECT_EQ(error_view({"что угодно", base::ErrorKind::busy})["text"],
+              "Уже идёт другая запись. Остановите её в окне Korvel и начните снова.")
+        << "there is no tray here";
 }
 
 }  // namespace

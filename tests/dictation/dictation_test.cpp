@@ -312,7 +312,8 @@ TEST_F(Dictating, LiveInsertionWaitsForTheKeysAndForAUserWhoIsElsewhere) {
 TEST_F(Dictating, TextThatDidNotArriveIsSaidSoAndKept) {
     set("dictation.clipboard", false);
     focus_gone = true;
-    for (std::string note : {"Не вставилось: фокус ушёл в другое окно", "Не нашёл активное окно"}) {
+    for (std::string note : {"Не вставилось: фокус ушёл в другое окно. Текст в Истории",
+                             "Не нашёл активное окно. Текст в Истории"}) {
         for (bool live : {false, true}) {
             set("dictation.live_insert", live);
             press();
@@ -329,7 +330,7 @@ TEST_F(Dictating, TextThatDidNotArriveIsSaidSoAndKept) {
     set("dictation.keep_history", false);
     press();
     say("два");
-    finish();
+    EXPECT_EQ(finish()["note"], "Не нашёл активное окно. Текст в буфере обмена");
     EXPECT_EQ(records().size(), 4u);
     EXPECT_THAT(copied, ElementsAre("Два"));
 }

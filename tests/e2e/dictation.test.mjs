@@ -64,7 +64,7 @@ test('a click on the orb ends a latched dictation; with the focus gone its text 
   xdotool('click', 1);
 
   const state = await outcome(app);
-  assert.deepEqual([state.phase, state.note], ['failed', 'Не вставилось: фокус ушёл в другое окно']);
+  assert.deepEqual([state.phase, state.note], ['failed', 'Не вставилось: фокус ушёл в другое окно. Текст в Истории']);
   const { payload: record } = await app.event('history:added', ({ kind }) => kind === 'dictation');
   assert.match(record.text, WORDS);
   assert.equal(record.inserted, false);

@@ -73,7 +73,7 @@ test('a piece of each track is heard with its filters', async (t) => {
 
   assert.deepEqual(await preview('mic', [own(app, 'x', CRASHING)]), { id: 'x', error: 'Плагин «Свой» упал при обработке звука.' });
   assert.deepEqual(await preview('mic', [{ ...own(app, 'y', PLAIN), path: '/usr/lib/vst/ZamEQ2-vst.so' }]),
-    { id: 'y', error: 'Плагин «Свой» не найден в папке плагинов VST3.' });
+    { id: 'y', error: 'Плагин «Свой» не найден в папке плагинов.' });
   await assert.rejects(preview('mic', [{ id: 'a' }]), /Фильтры не читаются/);
   await assert.rejects(preview('../mic', []), /Дорожка не найдена/);
 

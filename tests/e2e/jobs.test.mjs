@@ -126,7 +126,9 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
   await app.call('set_compression', { value: true, height: 1080 });
   const v = app.media('V.mkv');
   const bare = app.media('Голос 7', 'B.wav');
-  await assert.rejects(app.call('enqueue_paths', { paths: [bare, v, b] }), { message: /^не взято: «Голос 7» — в имени нет расширения/ });
+  for (const paths of [[bare, v, b], [bare]]) {
+    await assert.rejects(app.call('enqueue_paths', { paths }), { message: /^не взято: «Голос 7» — в имени нет расширения/ });
+  }
   await app.event('job:start', ({ key }) => key === v);
   await assert.rejects(app.call('enqueue_paths', { paths: [v] }), { message: 'этот файл уже в работе' });
   await assert.rejects(app.call('enqueue_paths', { paths: [b, note] }),

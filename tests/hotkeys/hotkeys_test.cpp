@@ -41,7 +41,8 @@ protected:
     HotkeysTest()
         : state({.release_all = [this] { held.clear(); },
                  .hold = [this](const platform::Shortcut& shortcut, const std::string&) -> base::Result<> {
-                     if (shortcut.key == "F9") return base::fail("занято");
+                     if (shortcut.key == "F9") return base::fail_as(base::ErrorKind::busy, "занято");
+                     if (shortcut.key == "F21") return base::fail("нет клавиши F21");
                      held.push_back(shortcut.key);
                      return {};
                  }}) {}
@@ -61,7 +62,9 @@ TEST_F(HotkeysTest, HoldsWhatTheSettingsAskAndTellsWhatFailed) {
     for (const Case& c : std::initializer_list<Case>{
              {R"("dictation": {"enabled": true})", {"Space"}, {}},
              {R"("dictation": {"enabled": true, "hotkey": "NONE"})", {}, {}},
-             {R"("dictation": {"enabled": false}, "hotkeys": {"capture": "F13"})", {"F13"}, {}},
+             {R"("dictation": {"enabled": false}, "hotkeys": {"capture": "F13", "rec_stop": "F21"})",
+              {"F13"},
+              {{"rec_stop", "«F21» не сработает: нет клавиши F21"}}},
              {R"("hotkeys": {"capture": "shift+KeyA", "rec_stop": "Shift+F5"})",
               {"F5"},
               {{"capture", "«shift+KeyA» не годится: нужен Ctrl, Alt или Super либо клавиша F-ряда"}}},

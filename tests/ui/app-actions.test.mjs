@@ -429,6 +429,34 @@ test('a switch or choice that could not be stored shows what holds', async () =>
   }, refused);
 });
 
+test('a question or a failure tells what is true of its case', async () => {
+  const said = await page.evaluate(async () => {
+    const question = async (ask) => {
+      ask();
+      await app.stateApplied();
+      const { text } = app.state.confirm;
+      app.setState({ confirm: null });
+      await app.stateApplied();
+      return text;
+    };
+    fake.replies.set_notion_key = { fails: 'Ключ не удалён: хранилище паролей не открыто' };
+    await app.saveNotionKey(true);
+    await app.stateApplied();
+    delete fake.replies.set_notion_key;
+    const failure = app.state.toasts.at(-1).text;
+    const reports = await question(() => app.clearStorage('bugreports', 'Баг-репорты'));
+    const inUse = await question(() => app.forgetAiKey());
+    app.setState({ aiCloudProvider: 'proxyapi' });
+    await app.stateApplied();
+    const spare = await question(() => app.forgetAiKey());
+    app.setState({ aiCloudProvider: '' });
+    return { failure, reports, inUse, spare };
+  });
+  assert.equal(said.failure, 'Notion: Ключ не удалён: хранилище паролей не открыто');
+  assert.match(said.reports, /Вернуть их не получится/);
+  assert.deepEqual([said.inUse, said.spare].map((text) => text.includes('перестанут работать')), [true, false]);
+});
+
 test('a removed call program comes back with its old rules', async () => {
   const rules = () => page.evaluate(() => Object.fromEntries(app.state.callsKnownApps.map(({ exe, rule }) => [exe, rule])));
   await page.evaluate(() => app.removeCallApp(['zoom', 'cpthost']));

@@ -73,7 +73,7 @@ test('a screen reader is told how to pick a window', async (t) => {
 });
 
 test('the panel: a refused switch jumps back, a chosen device is switched on, Escape closes the list first', async (t) => {
-  const { page, asked, reply } = await open(t, 'capture.html', [588, 316], {
+  const { page, asked, emit, reply } = await open(t, 'capture.html', [588, 316], {
     capture_state: { system_audio: true, mic: false, camera: true, desktop_picks: true }, capture_set: { fails: 'нет' }, capture_pick: { hangs: true },
     mic_devices: MICROPHONES, camera_devices: { devices: [], picked: '' },
   });
@@ -86,7 +86,9 @@ test('the panel: a refused switch jumps back, a chosen device is switched on, Es
   await page.waitForSelector('#sound.on');
   assert.deepEqual(await asked('capture_set'), [{ key: 'system_audio', on: false }]);
 
-  await reply({ capture_set: { mic: true } });
+  await reply({ capture_set: { mic: true }, camera_devices: { devices: [{ name: 'Logitech' }], picked: '' }, capture_state: { camera: true, one_file: true } });
+  await emit('capture:open');
+  await page.waitForSelector('[title="Камера пишется прямо в ролик"]');
   await page.click('[title="Выбрать микрофон"]');
   assert.deepEqual(await page.locator('#list .opt .cut').allTextContents(), ['Встроенный', MARKUP]);
   assert.equal(await page.textContent('#list .on .note'), 'из системы');

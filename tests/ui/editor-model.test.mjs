@@ -215,8 +215,9 @@ test('the program\'s sentences lead to the footer\'s own texts', () => {
   assert.deepEqual(failed('Не хватает места: нужно около 2,1 ГБ, на диске «Данные» свободно 640 МБ.'),
     { state: 'nospace', need: '2,1 ГБ', drive: '«Данные»', free: '640 МБ' });
   assert.deepEqual(failed('Не хватает места: нужно около 2,1 ГБ, свободно 1,5 ГБ.'), { state: 'nospace', need: '2,1 ГБ', drive: undefined, free: '1,5 ГБ' });
-  assert.deepEqual([failed('Conversion failed!'), failed('Упал', { id: 'a' }), failed('В папку для выгрузки нельзя писать.'), failed('В папку с роликом нельзя писать.')]
-    .map(({ reason }) => reason), ['other', 'filter', 'exportdir', 'folder']);
+  assert.equal(failed('Упал', { id: 'a' }).reason, 'filter');
+  assert.deepEqual(['Conversion failed!', 'В папку для выгрузки нельзя писать.', 'В папку с роликом нельзя писать.', 'Ролик больше 4 ГБ, а диск …',
+    'Ролика записи больше нет на месте — …'].map((reason) => failed(reason).reason), ['other', 'exportdir', 'folder', 'large', 'source']);
   assert.deepEqual([null, 20, 70, 300, 1260].map((eta) => footerState({ state: 'running', eta }).left),
     ['', 'меньше минуты', 'около минуты', 'около 5 минут', 'около 21 минуты']);
 });

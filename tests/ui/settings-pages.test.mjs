@@ -197,6 +197,19 @@ test('every change arrives as its command', async () => {
   await page.locator('[title="Выйти из YouTube"]').waitFor();
 });
 
+test('what the choice of the tray means follows the desktop', async () => {
+  await tools.show('audio');
+  for (const [tray, casts, text] of [[true, false, /^Пока .* В ролик она не попадает\.$/], [false, true, /^Трея .* нет: .* попадёт и в ролик\.$/]]) {
+    const shown = await page.evaluate(async ([shows, picks]) => {
+      window.app.setState(({ platform, recInfo }) => (
+        { callsIndicator: 'tray', platform: { ...platform, tray: shows }, recInfo: { ...recInfo, desktop_picks: picks } }));
+      await window.app.stateApplied();
+      return [...document.querySelectorAll('.spage .dsc')].map((note) => note.textContent.replaceAll('\u00a0', ' '));
+    }, [tray, casts]);
+    assert.ok(shown.some((note) => text.test(note)), shown.join('\n'));
+  }
+});
+
 test('sliders of the voices move by ten, by pointer and by keys, and write once', async () => {
   await page.evaluate(() => window.app.setState({ savedOn: true, voiceThreshold: 75 }));
   await tools.show('speakers');

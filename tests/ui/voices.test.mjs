@@ -111,6 +111,8 @@ test('a voice has its new name at once, and the page says that its records follo
     });
     await page.getByText('имя заменено в 5000 записях').waitFor();
     await page.getByText('Эти голоса приложение узнаёт').waitFor();
+    await page.evaluate(() => app.setState({ savedOn: false }));
+    await page.getByText('Узнавание знакомых голосов выключено').waitFor();
   },
 ));
 

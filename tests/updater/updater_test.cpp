@@ -165,6 +165,13 @@ TEST_F(UpdateHost, AFailedDownloadIsTriedAgainInSilence) {
     EXPECT_EQ(events.back(), "update:error") << "the user asked";
 }
 
+TEST(BusyReason, CallsOnlyACallSo) {
+    EXPECT_THAT(updater::busy_reason({.in_call = true, .recording = true}), testing::HasSubstr("созвон"));
+    const std::string screen = updater::busy_reason({.recording = true});
+    EXPECT_THAT(screen, testing::AllOf(testing::StartsWith("Идёт запись"),
+                                       testing::Not(testing::HasSubstr("созвон"))));
+}
+
 TEST_F(UpdateHost, AVersionThatWaitsForItsInstallationIsNoNews) {
     std::vector<std::string> events;
     updater::PendingUpdate pending(

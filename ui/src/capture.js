@@ -40,6 +40,7 @@ function draw() {
   }
   // A Wayland desktop has the user pick the window and doesn't tell whose it is, so all sound is recorded.
   if (prefs.system_audio && !prefs.desktop_picks) buttonsOf('system_audio')[0].title += ' — у записи окна только звук его программы';
+  if (prefs.one_file && prefs.camera && !isMissing('camera')) buttonsOf('camera')[0].title = 'Камера пишется прямо в ролик';
   document.querySelector('[data-kind=window]').title = prefs.desktop_picks ? 'Рабочий стол спросит, какое окно' : 'Навести на окно и нажать';
   buttonsOf('mic')[1].hidden = !microphones.length;
   buttonsOf('camera')[1].title = isMissing('camera') ? 'Камера не найдена' : 'Выбрать камеру';

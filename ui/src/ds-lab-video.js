@@ -77,7 +77,7 @@ function lanes() {
       panel(html`<div role="listbox" aria-label="Цепочка">${[
         { title: 'Шумоподавление', on: true }, { title: 'Порог тишины', on: false }, { title: 'Тёплая комната', on: true, sel: true, bad: true },
       ].map((row) => filterRow({ ...row, eyeTitle: row.on ? 'Выключить' : 'Включить', eyeLabel: 'Включить', removeLabel: 'Удалить', onSelect: nothing }))}</div>`,
-      filterError({ text: 'Плагин «Тёплая комната» не найден в папке плагинов VST3.', actions: [{ label: 'Убрать фильтр', onClick: nothing }] })),
+      filterError({ text: 'Плагин «Тёплая комната» не найден в папке плагинов.', actions: [{ label: 'Убрать фильтр', onClick: nothing }] })),
     ),
   ];
 }

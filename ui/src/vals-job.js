@@ -172,7 +172,7 @@ function workVals(app, job, kind, v) {
     return {
       recording: true,
       title: `${recordingWords(app.state, job)} · ${v.callsHeaderTime}`,
-      note: 'Черновик. Имена появятся после звонка.',
+      note: 'Черновик. Имена появятся, когда запись закончится.',
       onStop: app.stopCallRecording,
     };
   }

@@ -371,7 +371,7 @@ base::Result<> register_shortcut(const Shortcut& shortcut, const std::string& ti
     auto key = key_code(shortcut.key);
     if (!key) return base::fail("на этой клавиатуре нет клавиши {}", shortcut.key);
     Grab grab{shortcut, *key, modifier_mask(shortcut.modifiers)};
-    if (!take(grab.key, grab.modifiers)) return base::fail("клавиши уже заняты");
+    if (!take(grab.key, grab.modifiers)) return base::fail_as(base::ErrorKind::busy, "клавиши уже заняты");
     keyboard().grabs.push_back(grab);
     post(take_events);
     return {};

@@ -147,8 +147,8 @@ export const aiServices = {
     const provider = this.cloudProvider();
     this.askConfirm({
       title: 'Удалить ключ?',
-      text: 'Сохранённый ключ будет стёрт с этого компьютера. Конспект и чат перестанут работать, пока не введёте '
-        + 'новый.',
+      text: `Сохранённый ключ будет стёрт с этого компьютера.${provider === this.aiProvider()
+        ? ' Конспект и чат перестанут работать, пока не введёте новый.' : ''}`,
       danger: true,
       confirmLabel: 'Удалить',
       onConfirm: async () => {

@@ -205,6 +205,7 @@ export const popups = {
       const reply = await this.backend.sendBug(text, bugLogsOn, bugScreenPaths);
       if (reply?.sent) this.addToast('Баг отправлен. Спасибо!');
       else if (reply?.folder) this.addInfo(`Этой сборке некуда отправить отчёт — он сохранён в папке ${reply.folder}`);
+      else if (/^HTTP /.test(reply?.error)) this.addInfo('Сервер не принял отчёт — он сохранён локально, папка открыта');
       else this.addInfo('Нет сети — отчёт сохранён локально, папка открыта');
     } catch (error) {
       this.addError(`Не удалось отправить: ${errorText(error, 120)}`);

@@ -180,7 +180,7 @@ export const settings = {
       this.setState({ notionKeyPresent: !!present, notionSecret: '', notionKeyError: '' });
       this.addToast(present ? 'Ключ Notion сохранён' : 'Ключ Notion удалён');
     } catch (error) {
-      this.addError(`Ключ Notion не сохранён: ${errorText(error, Infinity)}`);
+      this.addError(`${key ? 'Ключ Notion не сохранён' : 'Notion'}: ${errorText(error, Infinity)}`);
     }
     this.setState({ notionSaving: false });
   },
@@ -318,7 +318,8 @@ export const settings = {
   clearStorage(id, label) {
     this.askConfirm({
       title: `Очистить: ${label || id}?`,
-      text: 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
+      text: id === 'bugreports' ? 'Ваши отчёты о проблемах будут стёрты с диска вместе со скриншотами. Вернуть их не получится.'
+        : 'Файлы будут стёрты с диска. Приложение создаст их заново, когда понадобится.',
       danger: true,
       confirmLabel: 'Очистить',
       onConfirm: () => this.backend.storageClear(id),

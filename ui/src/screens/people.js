@@ -41,7 +41,8 @@ export const renderPeople = (app, v) => keptScreen(app, 'people', () => {
       Icon('i-gear', 14)}Как узнаются голоса</button></div>
       <div role="status">${announced(app.state.voiceAtWork
         ? `Заменяю имя на «${app.state.voiceAtWork}» во всех записях. Можно работать дальше, но не закрывайте приложение.`
-        : 'Эти голоса приложение узнаёт в новых записях и подписывает само.')}</div></div>
+        : app.state.savedOn ? 'Эти голоса приложение узнаёт в новых записях и подписывает само.'
+          : 'Узнавание знакомых голосов выключено в настройках: в новых записях приложение их не подпишет.')}</div></div>
     <div class="phead"><div class="prow ph"><span></span>${name}${numbers}<span></span></div>${divider()}</div>
     <div class="rows">${v.savedSpeakerRows.map(person)}</div>
   </section>`;

@@ -116,7 +116,12 @@ function filterTestRow(app) {
   }, test.bad && note(test.hint, { tone: 'bad', under: true, role: 'alert' }));
 }
 
-const INDICATOR_NOTE = 'Пока пишется видео, плашка видна всё равно. В ролик она не попадает.';
+/** What the choice of the tray means here: some desktops have none, and one that casts its screen leaves no window out. */
+function trayNote({ platform, recInfo }) {
+  const place = platform.tray === false ? 'Трея на этом рабочем столе нет: запись звука видно только в окне Korvel. ' : '';
+  return `${place}Пока пишется видео, плашка видна всё равно. ${recInfo?.desktop_picks
+    ? 'При записи экрана или области она попадёт и в ролик.' : 'В ролик она не попадает.'}`;
+}
 
 export function audioPage(app) {
   const {
@@ -147,7 +152,7 @@ export function audioPage(app) {
     )),
     section({ title: 'Во время записи' }, card(
       row({
-        title: 'Индикатор записи', text: callsIndicator === 'tray' ? INDICATOR_NOTE : '', wide: true,
+        title: 'Индикатор записи', text: callsIndicator === 'tray' ? trayNote(app.state) : '', wide: true,
         control: pills('Индикатор записи', choices([['float', 'Плашка на экране'], ['tray', words.trayOnly]],
           callsIndicator, app.setCallsIndicator)),
       }),
