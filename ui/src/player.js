@@ -9,6 +9,7 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
+const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
@@ -319,7 +320,8 @@ export class Player {
     const more = this.element.duration - durationSec;
     if (!(durationSec > 0)) return false;
     if (isCopy) return this.converted.isStream && STREAM_FIRST.test(path) && Math.abs(more) > JUMP_SEC;
-    return isVideoPath(path) ? !videoPath && more < -LENGTH_SLACK_SEC : Math.abs(more) > LENGTH_SLACK_SEC;
+    if (isVideoPath(path)) return !videoPath && MAY_BE_IN_FRAGMENTS.test(path) && more < -LENGTH_SLACK_SEC;
+    return Math.abs(more) > LENGTH_SLACK_SEC;
   }
 
   /** The file knows its length best, unless it covers only a part of the text. */
