@@ -186,6 +186,9 @@ std::string render_srt(const Transcript& transcript) {
                       words_of(line, name_before(transcript, line), {first, std::max(first, last)}));
     }
     std::ranges::stable_sort(subtitles, {}, &Subtitle::start);
+    // The picture of a call that begins with its first word comes some seconds later.
+    std::erase_if(subtitles,
+                  [&](const Subtitle& subtitle) { return subtitle.end < transcript.video_start_sec; });
     for (Subtitle& subtitle : subtitles)
         for (float* moment : {&subtitle.start, &subtitle.end})
             *moment = std::max(0.0f, *moment - transcript.video_start_sec);

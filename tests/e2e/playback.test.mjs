@@ -1,6 +1,6 @@
 // Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -67,6 +67,29 @@ test('sound whose length the web view only guesses plays as a copy, and so does 
     await click(app, '.play');
     await until(() => app.evaluate(`(({ duration, currentTime, paused }) => Math.abs(duration - 60) < 1 && currentTime > 0 && !paused)(document.querySelector('video'))`),
       `${file} to play`, PATIENCE);
+    await click(app, '[aria-label=Главная]');
+  }
+});
+
+test('a place in the text is found in a video in fragments, and after a leap of a broadcast stream', async (t) => {
+  const home = newHome(t);
+  const [whole, fragments, broadcast, rest] = ['whole.mp4', 'Запись.mp4', 'Эфир.ts', 'rest.ts'].map((name) => join(home, name));
+  ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=20,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=20', ...H264, '-g', 150, whole);
+  ffmpeg('-i', whole, '-c', 'copy', '-movflags', 'frag_keyframe+empty_moov', fragments);
+  ffmpeg('-t', 10, '-i', whole, '-c', 'copy', broadcast);
+  ffmpeg('-ss', 10, '-i', whole, '-c', 'copy', '-output_ts_offset', 500, rest);
+  appendFileSync(broadcast, readFileSync(rest));
+  for (const file of [fragments, broadcast]) addRecord(new Korvel(home), file, 20);
+  const app = await Korvel.start(t, { home, settings: {} });
+  for (const file of [fragments, broadcast]) {
+    await click(app, 'button.nm', basename(file));
+    await until(() => app.evaluate(`(() => {
+      window.app = document.getElementById('app').__k?.__k[0].__c;
+      return window.app.activeJob()?.file === ${JSON.stringify(file)};
+    })()`), 'the record');
+    await app.evaluate('app.seekToSeconds(18.02)');
+    await until(async () => Math.abs(await app.evaluate(SHOWN_NUMBER) - 18 * 30) < 2, `the place in ${basename(file)}`, PATIENCE);
+    assert.equal(await app.evaluate('Math.round(app.activeJob().durationSec)'), 20);
     await click(app, '[aria-label=Главная]');
   }
 });

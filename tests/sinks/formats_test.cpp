@@ -71,6 +71,8 @@ xxxxxxxx
     transcript.video_start_sec = 0.25f;
     EXPECT_EQ(sinks::render_srt(transcript),
               "1\n00:00:00,000 --> 00:00:01,750\nраз и два,\n\n2\n00:00:06,750 --> 00:00:07,750\nчетыре\n\n");
+    transcript.video_start_sec = 3;  // what was said before isn't in the video
+    EXPECT_EQ(sinks::render_srt(transcript), "1\n00:00:04,000 --> 00:00:05,000\nчетыре\n\n");
     // The user has cut a line a moment before the end of a word.
     transcript = {.lines = {{0, 0.5f, "раз", 0}, {0.5f, 2, "два", 0}},
                   .names = {"Анна"},

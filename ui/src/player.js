@@ -9,8 +9,10 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
+const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
+const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
@@ -189,9 +191,14 @@ export class Player {
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
     this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false, gone: false });
-    this.setSource(streamFirst ? '' : address);
-    if (streamFirst) this.converted.startStream({ noNative: true });
+    if (streamFirst) this.#streamOnly();
+    else this.setSource(address);
     return address;
+  }
+
+  #streamOnly() {
+    this.setSource('');
+    this.converted.startStream({ noNative: true });
   }
 
   /** Another address for the same record: it goes on from the same place. `attach` hands it over in place of `src`. */
@@ -315,10 +322,17 @@ export class Player {
     if (this.playing || this.#playsNextSource) this.#start();
   }
 
-  /** Some recorders write sound without a table of its places: its length is only guessed, and seeks lead elsewhere. */
-  #isGuessed({ durationSec }) {
+  /**
+   * Some recorders write sound without a table of its places: its length is only guessed, and seeks lead elsewhere. So they do in
+   * a broadcast stream whose time stamps jump. Of a video in fragments the web view doesn't count the last one, nor seeks there.
+   */
+  #isGuessed({ durationSec, videoPath }) {
     const { path, isCopy } = this.state;
-    return !isCopy && !isVideoPath(path) && durationSec > 0 && Math.abs(this.element.duration - durationSec) > LENGTH_SLACK_SEC;
+    const more = this.element.duration - durationSec;
+    if (!(durationSec > 0)) return false;
+    if (isCopy) return this.converted.isStream && STREAM_FIRST.test(path) && Math.abs(more) > JUMP_SEC;
+    if (isVideoPath(path)) return !videoPath && MAY_BE_IN_FRAGMENTS.test(path) && more < -LENGTH_SLACK_SEC;
+    return Math.abs(more) > LENGTH_SLACK_SEC;
   }
 
   /** The file knows its length best, unless it covers only a part of the text. */
@@ -329,7 +343,8 @@ export class Player {
     if (row?.id !== this.#recordId || !duration) return;
     this.#isGuess = this.#isGuessed(row);
     if (this.#isGuess) {
-      if (!this.converted.copyOf) this.converted.makeCopy();
+      if (!this.state.isCopy && isVideoPath(this.state.path)) this.#streamOnly();
+      else if (!this.converted.copyOf) this.converted.makeCopy();
       return;
     }
     if (!Number.isFinite(duration)) return;

@@ -39,6 +39,8 @@ export class Converted {
     this.#app = app;
   }
 
+  get isStream() { return !!this.#stream; }
+
   /** Whatever is still to come is no longer wanted. */
   cancel({ keepCopyOf } = {}) {
     this.#attempt = null;
