@@ -537,6 +537,23 @@ protected:
     }
 };
 
+TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
+    recogniser_free = {};
+    const std::string key = start({"Экран"}, false, filmed_window());
+    hear(4, 0.2f);
+    for (const char* moment : {"recorded", "finished"}) {
+        EXPECT_FALSE(store::delete_history_entry(key, std::nullopt, true, true)) << "while it is " << moment;
+        calls.stop();
+    }
+    recogniser_free.set();
+    finish();
+    const fs::path film = record(key).value("video", "");
+    EXPECT_TRUE(fs::exists(film));
+    EXPECT_TRUE(*store::delete_history_entry(key, std::nullopt, true, true));
+    EXPECT_FALSE(fs::exists(film));
+    EXPECT_THAT(files(), IsEmpty());
+}
+
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     calls.hooks.about_to_film = [&] { return !calls.is_recording(); };
     for (bool has_begun : {false, true}) {
