@@ -537,6 +537,39 @@ protected:
     }
 };
 
+TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
+    set("integrations.obsidian", {{"enabled", true}, {"folder", home}});
+    struct Slow : Picture {
+        using Picture::Picture;
+        Assembled assemble() override {
+            change();
+            return Picture::assemble();
+        }
+        std::function<void()> change;
+    };
+    auto note_after = [&](const std::function<void(const std::string& key)>& change) {
+        auto options = filmed_window();
+        options.start = [&](auto& own) {
+            auto film = std::make_unique<Slow>(own, *this);
+            film->change = [&, key = own.key()] { change(key); };
+            return film;
+        };
+        const std::string key = start({"Экран"}, false, options);
+        hear(4, 0, 0.2f);
+        finish();
+        const fs::path note = home / fs::path(key).filename().replace_extension("md");
+        return fs::exists(note) ? read(note) : "";
+    };
+    EXPECT_THAT(note_after([](const std::string& key) {
+                    ASSERT_TRUE(store::update_saved_transcript(key, {}, {{0, 4, "иначе", 0}}, {"Анна"}, {}));
+                }),
+                testing::AllOf(HasSubstr("Анна"), HasSubstr("иначе")));
+    EXPECT_EQ(note_after([](const std::string& key) {
+                  ASSERT_TRUE(*store::delete_history_entry(key, std::nullopt, false));
+              }),
+              "");
+}
+
 TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
     recogniser_free = {};
     const std::string key = start({"Экран"}, false, filmed_window());
