@@ -11,6 +11,7 @@
 #include "calls/mix.h"
 #include "config/config.h"
 #include "pipeline/pipeline.h"
+#include "pipeline/record.h"
 #include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -41,10 +42,10 @@ bool is_taken(const Recording& recording) {
            base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
 }
 
-void hand_on(const pipeline::AppState& jobs, const sinks::Transcript& text) {
-    if (text.lines.empty()) return;
-    jobs.text_ready(base::path_text(text.source));
-    for (const sinks::Message& message : sinks::deliver(text)) {
+// As it is by now: while the film was made, the user may have corrected it.
+void hand_on(const pipeline::AppState& jobs, const std::string& key) {
+    jobs.text_ready(key);
+    for (const sinks::Message& message : sinks::deliver([&] { return pipeline::present_text(key); })) {
         base::log_info("созвон: {}", message.text);
         // After a call the window is seldom open.
         if (message.is_failure) platform::notify("Расшифровка записи", message.text);
@@ -230,7 +231,7 @@ void Calls::run(Job& job) {
     stop(recording.number);
     show_end(recording, std::move(ending.summary));
     job.recorder.reset();
-    if (ending.text) base::run_guarded("kv-call-record", [&] { hand_on(jobs, *ending.text); });
+    if (ending.has_text) base::run_guarded("kv-call-record", [&] { hand_on(jobs, recording.key()); });
     services.emit("call:finished", Json::object());
 
     std::lock_guard lock(mutex_);

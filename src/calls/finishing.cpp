@@ -42,8 +42,8 @@ public:
         Json video = assemble_video(text.has_value());
         if (deleted_) return {};
         if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
-        if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
-        return {summary(video), needs_transcription() ? std::nullopt : std::move(text)};
+        if (failure_) return {report_failure(calls_, recording_, *failure_)};
+        return {summary(video), text && !text->lines.empty() && !needs_transcription()};
     }
 
 private:
@@ -69,7 +69,7 @@ private:
         if (video_) video_->discard();
         (void)store::delete_history_entry(recording_.key(), std::nullopt, false);
         calls_.services.emit("history:removed", {{"key", recording_.key()}});
-        if (failure_) return {report_failure(calls_, recording_, *failure_), std::nullopt};
+        if (failure_) return {report_failure(calls_, recording_, *failure_)};
         return {};
     }
 

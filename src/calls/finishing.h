@@ -8,8 +8,8 @@ namespace calls {
 
 // What became of a recording.
 struct Ending {
-    std::optional<base::Json> summary;      // for the badge; nothing when the recording was thrown away
-    std::optional<sinks::Transcript> text;  // still to be delivered
+    std::optional<base::Json> summary;  // for the badge; nothing when the recording was thrown away
+    bool has_text = false;              // which is still to be delivered
 };
 
 // Turns a stopped recording into its files and its record. Whatever broke, what was heard is kept.

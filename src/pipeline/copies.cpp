@@ -30,16 +30,13 @@ std::string write_copy(const std::string& file, const Copy& copy) {
     const base::Json record =
         id.empty() ? copy.record : record_files::load_transcript(id).value_or(base::Json());
     if (record_files::untouched_copy(record, copy.member) != file || !base::is_regular_file(file)) return "";
-    auto lines = lines_in(record);
-    if (!lines) {  // the copy may hold all that is left of the text
+    const auto transcript = text_in(record);
+    if (!transcript) {  // the copy may hold all that is left of the text
         base::log_warn("копия расшифровки не обновлена: в записи нет читаемых реплик");
         return "";
     }
-    const auto transcript =
-        sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
-                             static_cast<float>(base::json_double(record, "duration_sec")));
-    const std::string text = sinks::render_markdown(transcript);
-    record_files::renew_claim(file, transcript.source, text);
+    const std::string text = sinks::render_markdown(*transcript);
+    record_files::renew_claim(file, transcript->source, text);
     if (auto written = base::write_atomic(file, text, 0666); !written) {
         base::log_warn("не удалось обновить {}: {}", file, written.error().text);
         return written.error().text;

@@ -148,7 +148,8 @@ private:
         state_.unfinished.save(state_.queue);
         keep_words(base::json_string(*record, record_files::kRecordId));
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
-        if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set()) deliver(transcript);
+        if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set())
+            deliver(base::json_string(*record, record_files::kRecordId));
         for (const sinks::Message& remark : remarks_) events_.tell(remark);
         if (transcript.call && !transcript.call->lost.empty())
             return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
@@ -162,10 +163,8 @@ private:
         if (recognised && record_files::is_there(record)) write_words(queued_.path, *recognised);
     }
 
-    void deliver(const NewTranscript& transcript) {
-        auto text =
-            sinks::transcript_of(queued_.path, transcript.lines, transcript.names, transcript.duration_sec);
-        for (const sinks::Message& message : sinks::deliver(text, cancel_)) {
+    void deliver(const std::string& record) {
+        for (const sinks::Message& message : sinks::deliver([&] { return present_text(record); }, cancel_)) {
             base::log_info("задача: {}", message.text);  // there may be no page to tell
             events_.tell(message);
         }

@@ -137,6 +137,18 @@ std::optional<Lines> lines_in(const base::Json& record) {
     return lines;
 }
 
+std::optional<sinks::Transcript> text_in(const base::Json& record) {
+    auto lines = lines_in(record);
+    if (!lines) return std::nullopt;
+    return sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
+                                static_cast<float>(base::json_double(record, "duration_sec")));
+}
+
+std::optional<sinks::Transcript> present_text(const std::string& key) {
+    const auto record = record_files::load_transcript(key);
+    return record ? text_in(*record) : std::nullopt;
+}
+
 base::Result<base::Json> save_transcript(AppState& state, const Events& events, const base::Json& settings,
                                          const NewTranscript& transcript) {
     const std::string& key = events.key();

@@ -33,7 +33,10 @@ std::optional<Recognised> read_words(const std::string& key);
 
 std::vector<std::string> names_in(const base::Json& record);
 bool has_speakers(const base::Json& record);
-std::optional<Lines> lines_in(const base::Json& record);  // nothing when they can't be read
+// Nothing when they can't be read, or when the record is gone.
+std::optional<Lines> lines_in(const base::Json& record);
+std::optional<sinks::Transcript> text_in(const base::Json& record);
+std::optional<sinks::Transcript> present_text(const std::string& key);
 
 // A job's end for the pages: what the record holds now, edits during a compression included.
 base::Json done_payload(const base::Json& record);

@@ -24,6 +24,11 @@ std::vector<fs::path> notes_of(const fs::path& anchor) {
     return files;
 }
 
+bool is_being_made(const Json& record) {
+    return base::json_bool(record, "in_progress") ||
+           (base::json_bool(record, "video_pending") && !record.contains("video_error"));
+}
+
 Remains remains_of(const Json& record) {
     const std::string key = base::json_string(record, "key");
     if (key.empty() || base::json_bool(record, "in_progress")) return {};
@@ -31,8 +36,7 @@ Remains remains_of(const Json& record) {
     if (base::json_string(record, "kind") != "call" || !in_calls_folder(key))
         return {.recorded = {}, .notes = notes_of(imported_anchor(key))};
     Remains remains{.recorded = sound_files(key), .notes = notes_of(key)};
-    const bool is_assembling = base::json_bool(record, "video_pending") && !record.contains("video_error");
-    if (!is_assembling) std::ranges::move(working_files(key), std::back_inserter(remains.recorded));
+    std::ranges::move(working_files(key), std::back_inserter(remains.recorded));
     std::erase_if(remains.recorded, std::not_fn(base::is_regular_file));
     return remains;
 }

@@ -10,6 +10,9 @@
 // What a record keeps in the data folder besides its own file.
 namespace record_files {
 
+// Its files can't be deleted yet: they are still being written, or made of others.
+bool is_being_made(const base::Json& record);
+
 struct Remains {
     std::vector<std::filesystem::path> recorded;  // sound and picture: they can't be had again
     std::vector<std::filesystem::path> notes;     // of no use without the record: the edit, the trail, voices

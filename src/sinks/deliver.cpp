@@ -91,10 +91,13 @@ Outcome to_webhook(const Delivery& delivery) {
 
 }  // namespace
 
-std::vector<Message> deliver(const Transcript& transcript, const base::CancelFlag& cancel) {
+std::vector<Message> deliver(const std::function<std::optional<Transcript>()>& present_text,
+                             const base::CancelFlag& cancel) {
     std::vector<Message> messages;
     for (auto send : {to_obsidian, to_notion, to_webhook}) {
-        Outcome message = send({.transcript = transcript, .cancel = cancel});
+        const auto transcript = present_text();
+        if (!transcript) break;
+        Outcome message = send({.transcript = *transcript, .cancel = cancel});
         if (cancel.is_set()) break;
         if (message) messages.push_back(std::move(*message));
     }

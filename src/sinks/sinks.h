@@ -79,8 +79,9 @@ Copies save_copies(const base::Json& settings, const Transcript& transcript, con
 // ---- Deliveries: notes folder, Notion, webhook
 
 // Those that are switched on when their turn comes, one after another; a failure doesn't stop the next.
-// Answers a message for each. The transcript is that of its source's record.
-std::vector<Message> deliver(const Transcript& transcript, const base::CancelFlag& cancel = {});
+// Answers a message for each. Each gets the text that its source's record has by then; nothing: it is gone.
+std::vector<Message> deliver(const std::function<std::optional<Transcript>()>& present_text,
+                             const base::CancelFlag& cancel = {});
 
 base::Result<std::string> notion_test(const std::string& parent_page);  // the page's title
 base::Result<std::string> webhook_test(const std::string& url);         // that the address answered

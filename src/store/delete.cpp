@@ -81,6 +81,9 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     if (!entry) return false;
     fs::path file = record_files::history_dir() / entry->file;
     Json record = record_files::load_transcript(entry->file).value_or(Json());
+    // They would turn up after all, when nobody looks for them any more.
+    if (with_video && record_files::is_being_made(record))
+        return base::fail("её файлы ещё сохраняются — попробуйте, когда запись будет готова");
     if (with_video) record_files::follow_moved_video(record);
     if (before) before(record);
 

@@ -537,6 +537,56 @@ protected:
     }
 };
 
+TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
+    set("integrations.obsidian", {{"enabled", true}, {"folder", home}});
+    struct Slow : Picture {
+        using Picture::Picture;
+        Assembled assemble() override {
+            change();
+            return Picture::assemble();
+        }
+        std::function<void()> change;
+    };
+    auto note_after = [&](const std::function<void(const std::string& key)>& change) {
+        auto options = filmed_window();
+        options.start = [&](auto& own) {
+            auto film = std::make_unique<Slow>(own, *this);
+            film->change = [&, key = own.key()] { change(key); };
+            return film;
+        };
+        const std::string key = start({"Экран"}, false, options);
+        hear(4, 0, 0.2f);
+        finish();
+        const fs::path note = home / fs::path(key).filename().replace_extension("md");
+        return fs::exists(note) ? read(note) : "";
+    };
+    EXPECT_THAT(note_after([](const std::string& key) {
+                    ASSERT_TRUE(store::update_saved_transcript(key, {}, {{0, 4, "иначе", 0}}, {"Анна"}, {}));
+                }),
+                testing::AllOf(HasSubstr("Анна"), HasSubstr("иначе")));
+    EXPECT_EQ(note_after([](const std::string& key) {
+                  ASSERT_TRUE(*store::delete_history_entry(key, std::nullopt, false));
+              }),
+              "");
+}
+
+TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
+    recogniser_free = {};
+    const std::string key = start({"Экран"}, false, filmed_window());
+    hear(4, 0.2f);
+    for (const char* moment : {"recorded", "finished"}) {
+        EXPECT_FALSE(store::delete_history_entry(key, std::nullopt, true, true)) << "while it is " << moment;
+        calls.stop();
+    }
+    recogniser_free.set();
+    finish();
+    const fs::path film = record(key).value("video", "");
+    EXPECT_TRUE(fs::exists(film));
+    EXPECT_TRUE(*store::delete_history_entry(key, std::nullopt, true, true));
+    EXPECT_FALSE(fs::exists(film));
+    EXPECT_THAT(files(), IsEmpty());
+}
+
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     calls.hooks.about_to_film = [&] { return !calls.is_recording(); };
     for (bool has_begun : {false, true}) {

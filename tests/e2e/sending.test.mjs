@@ -5,6 +5,7 @@ import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, newHome, until } from './korvel.mjs';
@@ -112,8 +113,10 @@ test('a deleted record is read no further, and nothing that was made of it stays
 test('a text goes to the services that are switched on when its turn comes, at their address of that moment', async (t) => {
   const asked = [];
   let answerNotion;
+  let sent;
   const server = createServer((request, reply) => {
     asked.push(request.url);
+    text(request).then((body) => { sent = body; });
     if (request.url.startsWith('/v1/')) answerNotion = () => reply.end('{"id":"new","url":"there"}');
     else reply.end();
   });
@@ -133,6 +136,9 @@ test('a text goes to the services that are switched on when its turn comes, at t
   const GIVEN_UP = true;
   const cases = [
     ['nothing', () => {}, ['/old']],
+    ['the text is corrected', () => app.call('update_history', {
+      key: file, createdAt: null, utterances: [{ start: 0, end: 1, text: 'Исправлено', speaker: null }], names: [], numSpeakers: null,
+    }), ['/old']],
     ['the next one is switched off', () => app.set('integrations.webhook.enabled', false), []],
     ['its address changes', () => app.set('integrations.webhook.url', `${host}/new`), ['/new']],
     ['the first one is switched off', () => app.set('integrations.notion.enabled', false), ['/old'], GIVEN_UP],
@@ -149,6 +155,10 @@ test('a text goes to the services that are switched on when its turn comes, at t
     if (!isGivenUp) answerNotion();
     await app.event(name === 'the record is deleted' ? 'job:gone' : 'job:done');
     assert.deepEqual(asked, ['/v1/pages', ...expected], name);
+    if (name === 'the text is corrected') {
+      await until(() => sent.includes('"text":"Исправлено"'), 'the new text');
+      await app.call('delete_history', { key: file, createdAt: null, withVideo: false });  // else the next run would ask
+    }
   }
   assert.doesNotMatch(app.log(), /сервер замолчал/);
 

@@ -44,7 +44,7 @@ protected:
     std::vector<std::string> deliver(const Json& settings) {
         EXPECT_TRUE(config::save(settings));
         std::vector<std::string> texts;
-        for (const auto& [text, is_failure] : sinks::deliver(transcript)) {
+        for (const auto& [text, is_failure] : sinks::deliver([&] { return transcript; })) {
             EXPECT_EQ(is_failure, text.find("не удалось") != text.npos) << text;
             texts.push_back(text);
         }

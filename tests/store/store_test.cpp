@@ -216,8 +216,8 @@ TEST_F(Store, ARecordingLeavesNothingButWhatIsNotItsOwn) {
     EXPECT_EQ(left_by({{"kind", "call"}}, true), others);
     EXPECT_TRUE(fs::exists(desktop.folder / "Trash/files/a.video.mp4"));
     EXPECT_EQ(left_by({{"kind", "call"}}, false), with({sound, pieces, others}));
-    EXPECT_EQ(left_by({{"kind", "call"}, {"video_pending", true}}, true), with({pieces, others}));
-    EXPECT_EQ(left_by({{"kind", "call"}, {"in_progress", true}}, true), all);
+    EXPECT_EQ(left_by({{"kind", "call"}, {"video_pending", true}, {"video_error", "away"}}, true), others);
+    EXPECT_EQ(left_by({{"kind", "call"}, {"in_progress", true}}, false), all);
     EXPECT_EQ(left_by({{"kind", "file"}}, true), all) << "a file that the user has put there";
     record("older", {{"key", key}, {"kind", "call"}});
     EXPECT_EQ(left_by({{"kind", "call"}, {"created_at", 5}}, true), all);
