@@ -161,7 +161,7 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
         const bool mistook =
             record && !is_given_by_program(mistaken) && !same_name(mistaken, name) &&
             !was_given(state.voices, base::json_string(*record, record_files::kRecordId), mistaken);
-        const auto known = saved_names(state, settings, *centroids);
+        const auto known = saved_names(state, settings, *centroids, true);  // only one may have the name
         auto changed = change_names(state, other, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {

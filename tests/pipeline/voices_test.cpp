@@ -167,6 +167,10 @@ TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
     EXPECT_EQ(names_of(namesake), (Names{"Спикер 1", "Анна"})) << "one name is one person";
     EXPECT_EQ(list_speakers(state)[0]["records"], 3);
+
+    const std::string call = record("d.wav", {"Вы", "Собеседник"}, {{0, 0.6f, 0.8f}, kVera});
+    EXPECT_EQ(*rename_speaker(state, record("e.wav", {"Спикер 1"}, {kVera}), 0, "Вера"), 1u);
+    EXPECT_EQ(names_of(call), (Names{"Вы", "Вера"})) << "the user only sounds like her";
 }
 
 TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
