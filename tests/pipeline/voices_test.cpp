@@ -220,9 +220,20 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
 
+    // Somebody says «да» while the other one talks.
+    const std::string both = record("both.wav", {"Вы", "Собеседник"}, {},
+                                    {{"utterances",
+                                      {{{"start", 0}, {"end", 9}, {"speaker", 0}, {"text", "долго"}},
+                                       {{"start", 4}, {"end", 5}, {"speaker", 1}, {"text", "да"}}}}});
+    ASSERT_TRUE(diar::write_call_voices(
+        both, {.duration_sec = 9,
+               .phrases = {{"me", 0, 9, "долго", kVera, kVera}, {"them", 4, 5, "да", kOleg, kOleg}}}));
+    name(both, 1, "Олег");
+    EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kOleg);
+
     state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
     name(call, 1, "Вера");
-    EXPECT_EQ(saved(), "Вера 1");
+    EXPECT_EQ(saved(), "Олег 1, Вера 1");
 }
 
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
