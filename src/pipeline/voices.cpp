@@ -14,9 +14,7 @@ namespace pipeline {
 
 namespace {
 
-bool same_name(std::string_view a, std::string_view b) {
-    return base::lower(base::trim(a)) == base::lower(base::trim(b));
-}
+using diar::same_name;
 
 base::Result<std::string> checked_name(std::string_view text) {
     constexpr size_t kLongest = 100;
@@ -56,6 +54,7 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
     if (diar::is_anybody(name) && !was_mistaken) return {};
     return change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (was_mistaken) diar::take_back_voice(db, before, voice, record);
+        if (before != name && same_name(before, name)) diar::rename_voice(db, before, name);
         if (!diar::is_anybody(name)) diar::add_voice(db, name, voice, record);
         return {};
     });
@@ -286,15 +285,14 @@ base::Json list_speakers(AppState& state) {
     const record_files::Entries history = record_files::known_records(record_files::HistoryLock());
     for (const record_files::Entry& record : *history)
         for (std::string_view name : base::split(record.names, "\n")) {
-            Records& his = by_name[base::lower(base::trim(name))];
+            Records& his = by_name[diar::name_key(name)];
             ++his.count;
             his.last = std::max({his.last, record.created_at, record.updated_at});
         }
     std::lock_guard lock(state.voices.mutex);
     base::Json list = base::Json::array();
     for (const diar::SpeakerRec& voice : state.voices.base().db.speakers) {
-        const Records his =
-            diar::is_anybody(voice.name) ? Records() : by_name[base::lower(base::trim(voice.name))];
+        const Records his = diar::is_anybody(voice.name) ? Records() : by_name[diar::name_key(voice.name)];
         list.push_back(
             {{"name", voice.name}, {"count", voice.count}, {"records", his.count}, {"last", his.last}});
     }

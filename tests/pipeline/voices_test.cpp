@@ -98,6 +98,12 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     name(a, 0, "Вера");
     EXPECT_EQ(saved(), "Анна 1, Вера 1");
 
+    // Another spelling is no other person.
+    const std::string e = record("e.wav", {"Спикер 1"}, {{0.6f, 0, 0.8f}});
+    for (const char* text : {"артем", "Артём"}) name(e, 0, text);
+    EXPECT_EQ(saved(), "Анна 1, Вера 1, Артём 1");
+    EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Артем", false), std::nullopt) << "the user is asked";
+
     // Where the user gave the name himself it was no mistake, however odd the voice.
     const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
     for (const std::string& file : {c, d}) name(file, 0, "Анна");

@@ -3,6 +3,7 @@ import { isRunning, recordId } from '../backend/rows.js';
 import { clamp } from '../common.js';
 import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
+import { fold } from '../util.js';
 
 export const MAX_SPEAKERS = 16;
 
@@ -19,7 +20,9 @@ export function withoutSpeaker(row, index) {
 const isNumbered = (name) => /^Спикер \d+$/.test(name);
 /** Another person in each record: no voice is known by it. */
 export const isAnybody = (name) => name === 'Собеседник' || isNumbered(name);
-export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
+/** The same for all spellings of a name, as the back end has it. */
+export const nameKey = (name) => fold(String(name || '').trim());
+export const sameName = (a, b) => nameKey(a) === nameKey(b);
 
 /** The first name of a row of them, `Спикер 2`, `Спикер 3` …, that no speaker of the record has. */
 function freeName(speakers, before, number, after = '') {
