@@ -75,14 +75,17 @@ export const speakers = {
         + `называться «${another}», и его можно переименовать.`,
       confirmLabel: 'Один человек',
       cancelLabel: 'Разные люди',
-      onConfirm: async () => {
-        // His voice first: it is known by his number.
-        await this.backend.renameSpeakerCommit(row, index, name);
-        this.updateJob(id, (now) => withoutNamesakes(now, name));
-        this.persistJobHistory(id);
-      },
+      onConfirm: () => this.holdWindowFor(this.joinSpeaker(row, index, name)),
       onCancel: () => this.pickSpeakerName(id, index, another),
     });
+  },
+
+  async joinSpeaker(row, index, name) {
+    const id = recordId(row);
+    await this.backend.renameSpeakerCommit(row, index, name);  // his voice first: it is known by his number
+    this.updateJob(id, (now) => withoutNamesakes(now, name));
+    this.persistJobHistory(id);
+    await this.flushHistoryEdits(id);
   },
 
   /** None of the names is chosen until an arrow key has done so. */
