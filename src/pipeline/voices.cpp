@@ -63,14 +63,14 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    if (!known || speaker >= known->size()) {  // the user may have found one more
+    const auto is_known = [&] { return known && speaker < known->size() && !(*known)[speaker].empty(); };
+    if (!is_known()) {  // the user may have told who speaks
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
         remember_speaker_embeddings(state, file, *heard);
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
-    if (speaker >= known->size() || (*known)[speaker].empty())
-        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+    if (!is_known()) return base::fail("голос этого спикера не посчитан — запомнить его нечем");
     return (*known)[speaker];
 }
 
@@ -213,6 +213,20 @@ base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old
     return count;
 }
 
+// Whose lines the user gave to somebody else may have been taken for one with him: what was found is the
+// voice of both, and his has to be heard in the lines that are left.
+void forget_divided_voices(const base::Json& before, const base::Json& now,
+                           std::vector<diar::Embedding>& centroids) {
+    const base::Json &lines = base::json_member(before, "utterances"),
+                     &given = base::json_member(now, "utterances");
+    if (lines.size() != given.size()) return;  // cut or joined, which changes no speaker
+    for (size_t i = 0; i < lines.size(); ++i)
+        if (const base::Json& speaker = base::json_member(lines[i], "speaker");
+            speaker.is_number_unsigned() && speaker.get<size_t>() < centroids.size() &&
+            speaker != base::json_member(given[i], "speaker"))
+            centroids[speaker.get<size_t>()].clear();
+}
+
 }  // namespace
 
 void remember_speaker_embeddings(AppState& state, const std::string& file,
@@ -228,21 +242,22 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     const base::Json record = record_files::read_entry_cached(key).value_or(base::Json());
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    const std::vector<std::string> before = known ? names_in(record) : names;
+    const std::vector<std::string> before = names_in(record);
     auto saved = save();
     if (!saved) return base::pass(saved);
     refresh_copies(state, *saved);
-    if (names.size() >= before.size()) return {};
+    if (!known) return {};
 
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);
     const auto index = static_cast<size_t>(gone - before.begin());
-    if (std::equal(gone + 1, before.end(), next, names.end())) {
-        if (index < centroids.size()) centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
-    } else {
+    if (names.size() >= before.size())
+        forget_divided_voices(record, *saved, centroids);
+    else if (!std::equal(gone + 1, before.end(), next, names.end()))
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
-    }
-    remember_speaker_embeddings(state, file, std::move(centroids));
+    else if (index < centroids.size())
+        centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
+    if (centroids != *known) remember_speaker_embeddings(state, file, std::move(centroids));
     return {};
 }
 

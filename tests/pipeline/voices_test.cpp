@@ -242,6 +242,20 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     EXPECT_EQ(saved(), "Олег 1, Вера 1");
 }
 
+TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLeftHim) {
+    const Json lines = {{{"start", 0}, {"end", 5}, {"speaker", 0}, {"text", "раз"}},
+                        {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "два"}}};
+    const std::string call = record("call.wav", {"Спикер 1"}, {{0.7f, 0.7f, 0}}, {{"utterances", lines}});
+    call_voices(call, {kAnna, kOleg});
+    const Names names = {"Спикер 1", "Спикер 2"};
+    ASSERT_TRUE(save_speakers(state, call, names, [&]() -> base::Result<Json> {
+        Lines divided = {{0, 5, "раз", 0}, {10, 15, "два", 1}};
+        return store::update_saved_transcript(call, {}, divided, names, {});
+    }));
+    name(call, 0, "Анна");
+    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+}
+
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
     const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
     remember_speaker_embeddings(state, a, {});
