@@ -245,6 +245,7 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     const std::vector<std::string> before = names_in(record);
     auto saved = save();
     if (!saved) return base::pass(saved);
+    if (names != before) state.names_before.put(file, before);
     refresh_copies(state, *saved);
     if (!known) return {};
 
@@ -265,11 +266,15 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
                                       const std::string& new_name) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
-    const auto record = record_files::load_transcript(key);  // at once: the page saves the new name, too
+    const auto record = record_files::load_transcript(key);
     if (!record) return base::fail("запись не найдена в истории");
     const std::string id = base::json_string(*record, record_files::kRecordId);
     const std::vector<std::string> names = names_in(*record);
-    const std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
+    std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
+    // The page saves the new name, too, and may have been first.
+    if (const auto earlier = state.names_before.get(base::json_string(*record, "key"));
+        earlier && earlier->size() == names.size() && speaker < names.size() && before == *name)
+        before = (*earlier)[speaker];
 
     if (!diar::is_anybody(*name) || was_given(state.voices, id, before)) {
         auto voice = voice_of(state, *record, speaker);

@@ -98,10 +98,16 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     name(a, 0, "Вера");
     EXPECT_EQ(saved(), "Анна 1, Вера 1");
 
+    // The page saves the new name, too, and may be first.
+    ASSERT_TRUE(save_speakers(state, a, {"Нина"},
+                              [&] { return store::update_saved_transcript(a, {}, {}, {"Нина"}, {}); }));
+    name(a, 0, "Нина");
+    EXPECT_EQ(saved(), "Анна 1, Нина 1");
+
     // Another spelling is no other person.
     const std::string e = record("e.wav", {"Спикер 1"}, {{0.6f, 0, 0.8f}});
     for (const char* text : {"артем", "Артём"}) name(e, 0, text);
-    EXPECT_EQ(saved(), "Анна 1, Вера 1, Артём 1");
+    EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
     EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Артем", false), std::nullopt) << "the user is asked";
 
     // Where the user gave the name himself it was no mistake, however odd the voice.
