@@ -243,9 +243,9 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
     const std::vector<std::string> before = names_in(record);
+    if (names != before) state.names_before.put(file, before);
     auto saved = save();
     if (!saved) return base::pass(saved);
-    if (names != before) state.names_before.put(file, before);
     refresh_copies(state, *saved);
     if (!known) return {};
 
