@@ -82,14 +82,13 @@ bool merge(SpeakerRec& into, const std::vector<float>& centroid, float count) {
     return true;
 }
 
-auto find_trimmed(Db& db, std::string_view name) {
-    return std::ranges::find(db.speakers, base::lower(base::trim(name)),
-                             [](const SpeakerRec& voice) { return base::lower(base::trim(voice.name)); });
-}
-
+// As it is written, before any other spelling: earlier versions took «Артём» and «Артем» for two people.
 auto find_voice(Db& db, std::string_view name) {
-    return std::ranges::find(db.speakers, base::lower(name),
-                             [](const SpeakerRec& voice) { return base::lower(voice.name); });
+    auto voice = std::ranges::find(db.speakers, name, &SpeakerRec::name);
+    return voice != db.speakers.end() ? voice
+                                      : std::ranges::find(db.speakers, base::fold(name), [](const auto& one) {
+                                            return base::fold(one.name);
+                                        });
 }
 
 }  // namespace
@@ -141,6 +140,10 @@ bool is_anybody(std::string_view name) {
            (name.starts_with(kNumbered) && base::parse_int<uint32_t>(name.substr(kNumbered.size())));
 }
 
+std::string name_key(std::string_view name) {
+    return base::fold(base::trim(name));
+}
+
 std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<float>& centroid,
                                             float threshold) {
     std::optional<KnownVoice> best;
@@ -154,7 +157,7 @@ std::optional<KnownVoice> match_saved_voice(const Db& db, const std::vector<floa
 
 void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid, const std::string& record) {
     if (comes_from(db, name, record)) return;
-    auto known = find_trimmed(db, name);
+    auto known = find_voice(db, base::trim(name));
     if (known == db.speakers.end())
         known = db.speakers.insert(known, {std::string(base::trim(name)), centroid, 1});
     else if (merge(*known, centroid, 1))
@@ -165,16 +168,14 @@ void add_voice(Db& db, std::string_view name, const std::vector<float>& centroid
 }
 
 bool comes_from(const Db& db, std::string_view name, const std::string& record) {
-    const std::string wanted = base::lower(base::trim(name));
     return std::ranges::any_of(db.speakers, [&](const SpeakerRec& voice) {
-        return base::lower(base::trim(voice.name)) == wanted &&
-               std::ranges::find(voice.records, record) != voice.records.end();
+        return std::ranges::find(voice.records, record) != voice.records.end() && same_name(voice.name, name);
     });
 }
 
 void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid,
                      const std::string& record) {
-    auto known = find_trimmed(db, name);
+    auto known = find_voice(db, base::trim(name));
     if (known == db.speakers.end()) return;
     if (known->count <= 1) {
         db.speakers.erase(known);
@@ -200,9 +201,10 @@ bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name
 }
 
 bool remove_voice(Db& db, std::string_view name) {
-    return std::erase_if(db.speakers, [wanted = base::lower(name)](const SpeakerRec& voice) {
-               return base::lower(voice.name) == wanted;
-           }) > 0;
+    const auto found = find_voice(db, name);
+    if (found == db.speakers.end()) return false;
+    std::erase_if(db.speakers, [written = found->name](const auto& voice) { return voice.name == written; });
+    return true;
 }
 
 }  // namespace diar

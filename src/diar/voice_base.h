@@ -39,6 +39,11 @@ base::Result<> save_voice_base(const VoiceBase& base);
 
 // "Спикер 2" is another person in each record. Earlier versions remembered voices by such names, too.
 bool is_anybody(std::string_view name);
+// The same for all spellings of a name: letters may be in either case, and few people type «ё».
+std::string name_key(std::string_view name);
+inline bool same_name(std::string_view a, std::string_view b) {
+    return name_key(a) == name_key(b);
+}
 
 struct KnownVoice {
     std::string name;
@@ -56,7 +61,7 @@ bool comes_from(const Db& db, std::string_view name, const std::string& record);
 void take_back_voice(Db& db, std::string_view name, const std::vector<float>& centroid,
                      const std::string& record = {});
 
-// A voice that takes the name of another is merged into it. Letters may be in either case. False: not found.
+// A voice that takes the name of another is merged into it. False: not found.
 bool rename_voice(Db& db, std::string_view old_name, const std::string& new_name);
 bool remove_voice(Db& db, std::string_view name);
 

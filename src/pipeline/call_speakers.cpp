@@ -120,7 +120,15 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
     if (phrases.empty()) return {};
     Labelled found = label(phrases, fixed_count, speaker_cut(settings));
     CallSpeakers speakers{std::move(found.labels), {}, std::move(found.centroids)};
-    const auto known = saved_names(state, settings, speakers.centroids, fixed_count.has_value());
+    auto known = saved_names(state, settings, speakers.centroids, fixed_count.has_value());
+    if (found.has_user && known.front()) {
+        // Nobody is on both sides: one of them only resembles the other.
+        const std::optional<std::string> own = known.front();
+        const auto nearest = saved_names(state, settings, speakers.centroids, true);
+        const bool is_far = std::find(nearest.begin() + 1, nearest.end(), own) != nearest.end();
+        for (size_t k = 0; k < known.size(); ++k)
+            if (known[k] == own && is_far == (k == 0)) known[k].reset();
+    }
     bool one_other = speakers.centroids.size() == (found.has_user ? 2 : 1);
     for (size_t k = 0; k < speakers.centroids.size(); ++k) {
         std::string name = k == 0 && found.has_user ? "Вы"
@@ -128,9 +136,6 @@ CallSpeakers label_speakers(AppState& state, const base::Json& settings, const C
                                                     : default_speaker_name(k);
         speakers.names.push_back(known[k].value_or(name));
     }
-    // Nobody is on both sides: the user's voice only resembles the other one.
-    if (found.has_user && std::ranges::count(speakers.names, speakers.names.front()) > 1)
-        speakers.names.front() = "Вы";
     base::log_info("созвон: спикеров {}", speakers.names.size());
     return speakers;
 }

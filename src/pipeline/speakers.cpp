@@ -83,10 +83,18 @@ const diar::DiarPhrase* voice_in(const Excerpt& line, const diar::FileVoices& fo
                                              : &found.voices[static_cast<size_t>(most - heard.begin())];
 }
 
-std::optional<uint32_t> speaker_at(const Lines& lines, float second) {
-    auto line = std::ranges::find_if(
-        lines, [&](const auto& one) { return one.start <= second && second <= one.end; });
-    return line == lines.end() ? std::nullopt : line->speaker;
+// Whose line the phrase became. Both sides may talk at once: it is the line whose time is most like its own.
+std::optional<uint32_t> speaker_of(const Lines& lines, const diar::CallPhrase& phrase) {
+    std::optional<uint32_t> speaker;
+    float most = 0;
+    for (const record_files::Utterance& line : lines) {
+        const float common = std::min(line.end, phrase.end) - std::max(line.start, phrase.start),
+                    whole = std::max(line.end, phrase.end) - std::min(line.start, phrase.start);
+        if (common <= most * whole) continue;
+        most = common / whole;
+        speaker = line.speaker;
+    }
+    return speaker;
 }
 
 }  // namespace
@@ -99,8 +107,7 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
     base::Result<diar::FileVoices> found;
     if (call) {
         for (const diar::CallPhrase& phrase : call->phrases)
-            if (auto speaker = speaker_at(lines, (phrase.start + phrase.end) / 2);
-                speaker && *speaker < heard.size())
+            if (auto speaker = speaker_of(lines, phrase); speaker && *speaker < heard.size())
                 heard[*speaker].push_back(&phrase.xv);
     } else {
         if (is_source_replaced(record)) return base::fail("под именем исходного файла теперь другой");

@@ -14,9 +14,7 @@ namespace pipeline {
 
 namespace {
 
-bool same_name(std::string_view a, std::string_view b) {
-    return base::lower(base::trim(a)) == base::lower(base::trim(b));
-}
+using diar::same_name;
 
 base::Result<std::string> checked_name(std::string_view text) {
     constexpr size_t kLongest = 100;
@@ -56,6 +54,7 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
     if (diar::is_anybody(name) && !was_mistaken) return {};
     return change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (was_mistaken) diar::take_back_voice(db, before, voice, record);
+        if (before != name && same_name(before, name)) diar::rename_voice(db, before, name);
         if (!diar::is_anybody(name)) diar::add_voice(db, name, voice, record);
         return {};
     });
@@ -64,14 +63,14 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    if (!known || speaker >= known->size()) {  // the user may have found one more
+    const auto is_known = [&] { return known && speaker < known->size() && !(*known)[speaker].empty(); };
+    if (!is_known()) {  // the user may have told who speaks
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
         remember_speaker_embeddings(state, file, *heard);
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
-    if (speaker >= known->size() || (*known)[speaker].empty())
-        return base::fail("голос этого спикера не посчитан — запомнить его нечем");
+    if (!is_known()) return base::fail("голос этого спикера не посчитан — запомнить его нечем");
     return (*known)[speaker];
 }
 
@@ -161,7 +160,7 @@ uint32_t name_elsewhere(AppState& state, const std::string& file, const std::str
         const bool mistook =
             record && !is_given_by_program(mistaken) && !same_name(mistaken, name) &&
             !was_given(state.voices, base::json_string(*record, record_files::kRecordId), mistaken);
-        const auto known = saved_names(state, settings, *centroids);
+        const auto known = saved_names(state, settings, *centroids, true);  // only one may have the name
         auto changed = change_names(state, other, [&](std::vector<std::string>& names) {
             bool any = false;
             for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
@@ -214,6 +213,20 @@ base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old
     return count;
 }
 
+// Whose lines the user gave to somebody else may have been taken for one with him: what was found is the
+// voice of both, and his has to be heard in the lines that are left.
+void forget_divided_voices(const base::Json& before, const base::Json& now,
+                           std::vector<diar::Embedding>& centroids) {
+    const base::Json &lines = base::json_member(before, "utterances"),
+                     &given = base::json_member(now, "utterances");
+    if (lines.size() != given.size()) return;  // cut or joined, which changes no speaker
+    for (size_t i = 0; i < lines.size(); ++i)
+        if (const base::Json& speaker = base::json_member(lines[i], "speaker");
+            speaker.is_number_unsigned() && speaker.get<size_t>() < centroids.size() &&
+            speaker != base::json_member(given[i], "speaker"))
+            centroids[speaker.get<size_t>()].clear();
+}
+
 }  // namespace
 
 void remember_speaker_embeddings(AppState& state, const std::string& file,
@@ -229,21 +242,23 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     const base::Json record = record_files::read_entry_cached(key).value_or(base::Json());
     const std::string file = base::json_string(record, "key");
     auto known = state.speaker_centroids.get(file);
-    const std::vector<std::string> before = known ? names_in(record) : names;
+    const std::vector<std::string> before = names_in(record);
+    if (names != before) state.names_before.put(file, before);
     auto saved = save();
     if (!saved) return base::pass(saved);
     refresh_copies(state, *saved);
-    if (names.size() >= before.size()) return {};
+    if (!known) return {};
 
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);
     const auto index = static_cast<size_t>(gone - before.begin());
-    if (std::equal(gone + 1, before.end(), next, names.end())) {
-        if (index < centroids.size()) centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
-    } else {
+    if (names.size() >= before.size())
+        forget_divided_voices(record, *saved, centroids);
+    else if (!std::equal(gone + 1, before.end(), next, names.end()))
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
-    }
-    remember_speaker_embeddings(state, file, std::move(centroids));
+    else if (index < centroids.size())
+        centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
+    if (centroids != *known) remember_speaker_embeddings(state, file, std::move(centroids));
     return {};
 }
 
@@ -251,11 +266,15 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
                                       const std::string& new_name) {
     auto name = checked_name(new_name);
     if (!name) return base::pass(name);
-    const auto record = record_files::load_transcript(key);  // at once: the page saves the new name, too
+    const auto record = record_files::load_transcript(key);
     if (!record) return base::fail("запись не найдена в истории");
     const std::string id = base::json_string(*record, record_files::kRecordId);
     const std::vector<std::string> names = names_in(*record);
-    const std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
+    std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
+    // The page saves the new name, too, and may have been first.
+    if (const auto earlier = state.names_before.get(base::json_string(*record, "key"));
+        earlier && earlier->size() == names.size() && speaker < names.size() && before == *name)
+        before = (*earlier)[speaker];
 
     if (!diar::is_anybody(*name) || was_given(state.voices, id, before)) {
         auto voice = voice_of(state, *record, speaker);
@@ -286,15 +305,14 @@ base::Json list_speakers(AppState& state) {
     const record_files::Entries history = record_files::known_records(record_files::HistoryLock());
     for (const record_files::Entry& record : *history)
         for (std::string_view name : base::split(record.names, "\n")) {
-            Records& his = by_name[base::lower(base::trim(name))];
+            Records& his = by_name[diar::name_key(name)];
             ++his.count;
             his.last = std::max({his.last, record.created_at, record.updated_at});
         }
     std::lock_guard lock(state.voices.mutex);
     base::Json list = base::Json::array();
     for (const diar::SpeakerRec& voice : state.voices.base().db.speakers) {
-        const Records his =
-            diar::is_anybody(voice.name) ? Records() : by_name[base::lower(base::trim(voice.name))];
+        const Records his = diar::is_anybody(voice.name) ? Records() : by_name[diar::name_key(voice.name)];
         list.push_back(
             {{"name", voice.name}, {"count", voice.count}, {"records", his.count}, {"last", his.last}});
     }

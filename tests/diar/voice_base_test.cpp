@@ -81,3 +81,19 @@ TEST_F(VoiceBaseTest, ARenamedVoiceJoinsTheOneOfThatName) {
     EXPECT_TRUE(diar::remove_voice(db, "b "));
     EXPECT_FALSE(diar::remove_voice(db, "b "));
 }
+
+TEST_F(VoiceBaseTest, OneNameMayBeSpelledInTwoWays) {
+    diar::Db db;
+    for (const char* name : {"Артём", "артем"}) diar::add_voice(db, name, {1, 0}, name);
+    ASSERT_EQ(db.speakers.size(), 1u);
+    EXPECT_EQ(db.speakers[0].count, 2u);
+    EXPECT_TRUE(diar::comes_from(db, "Артем", "артем"));
+
+    db.speakers.push_back({"Артем", {0, 1}, 5});  // by an earlier version, which took him for another one
+    diar::Db same = db;
+    EXPECT_TRUE(diar::remove_voice(db, "Артем"));
+    EXPECT_EQ(db.speakers.at(0).count, 2u);
+    EXPECT_TRUE(diar::rename_voice(same, "Артем", "Артём"));
+    ASSERT_EQ(same.speakers.size(), 1u);
+    EXPECT_EQ(same.speakers[0].count, 7u);
+}

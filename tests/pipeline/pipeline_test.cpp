@@ -188,6 +188,9 @@ TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Анна");
     EXPECT_EQ(labelled("m0 t1 t2", 3), "012 Вы Спикер 2 Анна")
         << "the user says that they are different people";
+    state.voices.base().db.speakers = {{"Олег", {0.9f, 0.8f, 0, 0}, 1}};
+    EXPECT_EQ(labelled("m0 t1 t1"), "011 Олег Собеседник") << "who only sounds like him";
+    EXPECT_EQ(labelled("m1 t0 t0"), "011 Вы Олег");
 }
 
 TEST_F(CallSpeakersTest, WhoSaysNoWordIsNoSpeakerOfAFile) {

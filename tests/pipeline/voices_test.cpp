@@ -98,6 +98,18 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     name(a, 0, "Вера");
     EXPECT_EQ(saved(), "Анна 1, Вера 1");
 
+    // The page saves the new name, too, and may be first.
+    ASSERT_TRUE(save_speakers(state, a, {"Нина"},
+                              [&] { return store::update_saved_transcript(a, {}, {}, {"Нина"}, {}); }));
+    name(a, 0, "Нина");
+    EXPECT_EQ(saved(), "Анна 1, Нина 1");
+
+    // Another spelling is no other person.
+    const std::string e = record("e.wav", {"Спикер 1"}, {{0.6f, 0, 0.8f}});
+    for (const char* text : {"артем", "Артём"}) name(e, 0, text);
+    EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
+    EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Артем", false), std::nullopt) << "the user is asked";
+
     // Where the user gave the name himself it was no mistake, however odd the voice.
     const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
     for (const std::string& file : {c, d}) name(file, 0, "Анна");
@@ -167,6 +179,10 @@ TEST_F(VoicesTest, AVoiceIsNamedInOtherRecordsWhereOnlyTheProgramNamedIt) {
     EXPECT_EQ(names_of(b), (Names{"Анна", "Собеседник", "Хозяин"}));
     EXPECT_EQ(names_of(namesake), (Names{"Спикер 1", "Анна"})) << "one name is one person";
     EXPECT_EQ(list_speakers(state)[0]["records"], 3);
+
+    const std::string call = record("d.wav", {"Вы", "Собеседник"}, {{0, 0.6f, 0.8f}, kVera});
+    EXPECT_EQ(*rename_speaker(state, record("e.wav", {"Спикер 1"}, {kVera}), 0, "Вера"), 1u);
+    EXPECT_EQ(names_of(call), (Names{"Вы", "Вера"})) << "the user only sounds like her";
 }
 
 TEST_F(VoicesTest, AMistakenNameIsTakenBackEverywhereAlsoAfterARestart) {
@@ -216,9 +232,34 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
 
+    // Somebody says «да» while the other one talks.
+    const std::string both = record("both.wav", {"Вы", "Собеседник"}, {},
+                                    {{"utterances",
+                                      {{{"start", 0}, {"end", 9}, {"speaker", 0}, {"text", "долго"}},
+                                       {{"start", 4}, {"end", 5}, {"speaker", 1}, {"text", "да"}}}}});
+    ASSERT_TRUE(diar::write_call_voices(
+        both, {.duration_sec = 9,
+               .phrases = {{"me", 0, 9, "долго", kVera, kVera}, {"them", 4, 5, "да", kOleg, kOleg}}}));
+    name(both, 1, "Олег");
+    EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kOleg);
+
     state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
     name(call, 1, "Вера");
-    EXPECT_EQ(saved(), "Вера 1");
+    EXPECT_EQ(saved(), "Олег 1, Вера 1");
+}
+
+TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLeftHim) {
+    const Json lines = {{{"start", 0}, {"end", 5}, {"speaker", 0}, {"text", "раз"}},
+                        {{"start", 10}, {"end", 15}, {"speaker", 0}, {"text", "два"}}};
+    const std::string call = record("call.wav", {"Спикер 1"}, {{0.7f, 0.7f, 0}}, {{"utterances", lines}});
+    call_voices(call, {kAnna, kOleg});
+    const Names names = {"Спикер 1", "Спикер 2"};
+    ASSERT_TRUE(save_speakers(state, call, names, [&]() -> base::Result<Json> {
+        Lines divided = {{0, 5, "раз", 0}, {10, 15, "два", 1}};
+        return store::update_saved_transcript(call, {}, divided, names, {});
+    }));
+    name(call, 0, "Анна");
+    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
 }
 
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {

@@ -1,6 +1,7 @@
 // Pure functions of the record screen.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { sameName } from '../../ui/src/app/speakers.js';
 import { suggestNames } from '../../ui/src/screens/job/speaker-menu.js';
 import { shortNames } from '../../ui/src/screens/job/text.js';
 import { foundPieces } from '../../ui/src/screens/job/text-part.js';
@@ -36,7 +37,8 @@ test('names are short while they stay clear, and suggested by any of their words
   assert.deepEqual(suggestNames(known, 'мар'), ['Мария Белых', 'Марина Осипова']);
   assert.deepEqual(suggestNames(known, 'Бел'), ['Мария Белых', 'Ольга Белых']);
   assert.deepEqual([suggestNames(known, ' '), suggestNames(known, 'ольга белых')], [[], []]);
-  assert.deepEqual(suggestNames(['Фёдор'], 'федор'), ['Фёдор']);  // or there would be two of him
+  assert.deepEqual(suggestNames(['Фёдор'], 'федор'), ['Фёдор']);
+  assert.ok(sameName('Фёдор', 'федор '));  // or there would be two of him
 });
 
 test('found places are cut out of a line, the current one marked', () => {

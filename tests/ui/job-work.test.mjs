@@ -462,8 +462,13 @@ test('one name is one speaker, or the user says who is who', () => withRecord({ 
   await nameAs('Один человек');
   await page.waitForFunction((name) => fake.named('rename_speaker').at(-1).name === name, NAMES[0].toUpperCase());
   assert.equal(await page.evaluate(() => app.activeJob().speakers.length), 3);
+  await page.evaluate(() => fake.emit('ui:close-requested', { requestId: 5, ask: null }));
+  await page.waitForFunction(() => fake.named('ui_close_busy').length + fake.named('ui_close_ready').length);
+  assert.deepEqual(await page.evaluate(() => fake.named('ui_close_ready')), [], 'the window waits for it');
   await page.evaluate(() => window.learnt(0));
   await page.waitForFunction(() => app.activeJob().speakers.length === 2);
+  await page.waitForFunction(() => fake.named('ui_close_ready').length);
+  assert.equal(await page.evaluate(() => fake.named('update_history').at(-1).names.length), 2);
   assert.deepEqual(await speakers(), [NAMES[0], NAMES[2]]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx)), before.map((one) => [0, 0, 1][one]));
 }));

@@ -106,10 +106,11 @@ test('a voice has its new name at once, and the page says that its records follo
     await page.getByRole('button', { name: 'Аня', exact: true }).waitFor();
     await page.getByText('Заменяю имя на «Аня» во всех записях').waitFor();
     await page.evaluate(() => {
-      fake.replies.list_speakers = [{ name: 'Аня' }];
+      fake.replies.list_speakers = [{ name: 'АНЯ' }];
       window.finish(5000);
     });
     await page.getByText('имя заменено в 5000 записях').waitFor();
+    await page.getByRole('button', { name: 'Записи: АНЯ', exact: true }).waitFor();  // his, however they spell him
     await page.getByText('Эти голоса приложение узнаёт').waitFor();
     await page.evaluate(() => app.setState({ savedOn: false }));
     await page.getByText('Узнавание знакомых голосов выключено').waitFor();

@@ -1,5 +1,5 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
-import { isAnybody } from './app/speakers.js';
+import { isAnybody, nameKey } from './app/speakers.js';
 import { fmtDurationWords, fmtShortDate } from './format.js';
 
 const byName = new Intl.Collator('ru', { numeric: true });
@@ -20,8 +20,9 @@ function recordsByVoice(jobs) {
   for (const job of [...jobs].sort((a, b) => touchedAt(b) - touchedAt(a))) {
     for (const { name } of job.speakers || []) {
       if (isAnybody(name)) continue;
-      if (!voices.has(name)) voices.set(name, new Map());
-      const records = voices.get(name);
+      const key = nameKey(name);
+      if (!voices.has(key)) voices.set(key, new Map());
+      const records = voices.get(key);
       if (!records.has(sourceKey(job))) records.set(sourceKey(job), job);
     }
   }
@@ -113,7 +114,7 @@ export function peopleVals(app) {
         ? { speakerSortDesc: !descending } : { speakerSort: column.key, speakerSortDesc: column.descendingFirst }),
     })),
     savedSpeakerRows: state.savedSpeakers.filter(({ name }) => name)
-      .map((voice) => voiceRow(app, voice, [...(voices.get(voice.name)?.values() || [])]))
+      .map((voice) => voiceRow(app, voice, [...(voices.get(nameKey(voice.name))?.values() || [])]))
       // Equal rows stay in the order of their names whichever way the column sorts.
       .sort((a, b) => direction * ORDER[key](a, b) || ORDER.name(a, b)),
   };

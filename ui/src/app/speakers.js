@@ -3,6 +3,7 @@ import { isRunning, recordId } from '../backend/rows.js';
 import { clamp } from '../common.js';
 import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
+import { fold } from '../util.js';
 
 export const MAX_SPEAKERS = 16;
 
@@ -19,7 +20,9 @@ export function withoutSpeaker(row, index) {
 const isNumbered = (name) => /^Спикер \d+$/.test(name);
 /** Another person in each record: no voice is known by it. */
 export const isAnybody = (name) => name === 'Собеседник' || isNumbered(name);
-export const sameName = (a, b) => String(a || '').trim().toLowerCase() === String(b || '').trim().toLowerCase();
+/** The same for all spellings of a name, as the back end has it. */
+export const nameKey = (name) => fold(String(name || '').trim());
+export const sameName = (a, b) => nameKey(a) === nameKey(b);
 
 /** The first name of a row of them, `Спикер 2`, `Спикер 3` …, that no speaker of the record has. */
 function freeName(speakers, before, number, after = '') {
@@ -72,14 +75,17 @@ export const speakers = {
         + `называться «${another}», и его можно переименовать.`,
       confirmLabel: 'Один человек',
       cancelLabel: 'Разные люди',
-      onConfirm: async () => {
-        // His voice first: it is known by his number.
-        await this.backend.renameSpeakerCommit(row, index, name);
-        this.updateJob(id, (now) => withoutNamesakes(now, name));
-        this.persistJobHistory(id);
-      },
+      onConfirm: () => this.holdWindowFor(this.joinSpeaker(row, index, name)),
       onCancel: () => this.pickSpeakerName(id, index, another),
     });
+  },
+
+  async joinSpeaker(row, index, name) {
+    const id = recordId(row);
+    await this.backend.renameSpeakerCommit(row, index, name);  // his voice first: it is known by his number
+    this.updateJob(id, (now) => withoutNamesakes(now, name));
+    this.persistJobHistory(id);
+    await this.flushHistoryEdits(id);
   },
 
   /** None of the names is chosen until an arrow key has done so. */

@@ -1,5 +1,4 @@
 // The list at a speaker's name: the name itself with suggestions from the known voices, and who says this line.
-import { sameName } from '../../app/speakers.js';
 import { divider } from '../../ds.js';
 import { Icon, Component, createRef, fold, html } from '../../util.js';
 import { hueOf } from '../../vals-job.js';
@@ -7,12 +6,13 @@ import { knownSpeakerNames } from '../../vals-people.js';
 
 const MAX_NAMES = 6;
 
-/** Known voices of which some word begins like the typed text. */
+/** Known voices of which some word begins like the typed text. Who is known with «ё» is offered so. */
 export function suggestNames(names, typed) {
-  const wanted = fold(typed.trim());
+  const text = typed.trim().toLowerCase();
+  const wanted = fold(text);
   if (!wanted) return [];
   const means = (name) => name.startsWith(wanted) || name.split(/[\s-]+/).some((word) => word.startsWith(wanted));
-  return names.filter((name) => means(fold(name)) && !sameName(name, typed)).slice(0, MAX_NAMES);
+  return names.filter((name) => means(fold(name)) && name.toLowerCase() !== text).slice(0, MAX_NAMES);
 }
 
 /**
