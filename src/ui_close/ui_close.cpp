@@ -39,13 +39,21 @@ void Coordinator::request_close(CloseReason reason) {
         pending_ = Request{id, reason, clock_.millis() + kPatience};
     }
     base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
-    bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
-                        (reason == CloseReason::Window && !outlives_window());
-    bool ask = ends_program && services_.export_running();
+    const bool ask = must_ask(id);
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
     if (base::spawn_detached("kv-close-watch", [this, id] { watch(id); })) return;
     // Nobody would ever overrule a silent page.
     if (auto given_up = take(id)) finish_in_background(*given_up);
+}
+
+// Whether an export would be lost of which the user hasn't been asked.
+bool Coordinator::must_ask(uint64_t id) {
+    std::lock_guard lock(mutex_);
+    if (!pending_ || pending_->id != id || pending_->asked) return false;
+    const CloseReason reason = pending_->reason;
+    const bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
+                              (reason == CloseReason::Window && !outlives_window());
+    return pending_->asked = ends_program && services_.export_running();
 }
 
 // Ends the request and hands its reason over, unless it was answered meanwhile.
@@ -70,11 +78,14 @@ void Coordinator::watch(uint64_t id) {
     }
 }
 
-base::Result<> Coordinator::ready(uint64_t id) {
+base::Result<bool> Coordinator::ready(uint64_t id) {
+    if (must_ask(id)) return false;
     auto reason = take(id);
     if (!reason) return base::fail("запрос закрытия уже не актуален");
     base::log_info("закрытие: интерфейс подтвердил запрос {} ({})", id, name_of(*reason));
-    return finish(*reason);
+    auto done = finish(*reason);
+    if (!done) return base::pass(done);
+    return true;
 }
 
 bool Coordinator::busy(uint64_t id) {
