@@ -71,6 +71,7 @@ private:
         bool asked = false;  // about an export
     };
 
+    bool interrupts_export(CloseReason reason) const;
     bool must_ask(uint64_t id);
     std::optional<CloseReason> take(uint64_t id, bool only_if_late = false);
     void watch(uint64_t id);

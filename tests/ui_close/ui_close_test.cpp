@@ -116,7 +116,13 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
 
     page = false;
     close.request_close(CloseReason::Exit);
-    EXPECT_EQ(happened(1), Notes{"quit"}) << "nobody to ask";
+    EXPECT_EQ(happened(1), Notes{"quit"}) << "nothing to ask";
+    exporting = true;  // for this question the window opens
+    close.request_close(CloseReason::Exit);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":"export","requestId":2})"}));
+    EXPECT_EQ(close.ready(2), false);
+    close.cancel(2);
+    EXPECT_EQ(happened(0), Notes{});
 }
 
 TEST_F(CloseTest, TheEndOfTheSessionWaitsForNobodyLong) {
