@@ -207,7 +207,7 @@ void resume_jobs_at_start(AppState& state) {
     constexpr int kMostTries = 2;
     for (const QueuedJob& job : state.unfinished.outside()) {
         if (!job.path.starts_with('/')) {
-            (void)state.links.transcribe_url(job.path);
+            (void)state.links.transcribe_url(job.path, true);
             continue;
         }
         if (job.begun >= kMostTries) {
