@@ -53,16 +53,20 @@ struct Plan {
     ::_exit(127);
 }
 
-// Our handlers must not run in the child, and it doesn't ignore a closed pipe as we do.
-void reset_signals() {
+// Our handlers must not run in the child, and it doesn't ignore a closed pipe as we do, nor SIGINT as what a
+// shell starts in the background. Who ends the session may signal everybody in it: work that broke off by
+// that would count as failed, and the next start wouldn't go on with it.
+void reset_signals(Lifetime lifetime) {
     for (int number = 1; number < NSIG; ++number) {
         struct sigaction action {};
         if (::sigaction(number, nullptr, &action) != 0) continue;
-        if (action.sa_handler != SIG_IGN || number == SIGPIPE) ::signal(number, SIG_DFL);
+        if (action.sa_handler != SIG_IGN || number == SIGPIPE || number == SIGINT) ::signal(number, SIG_DFL);
     }
-    sigset_t none;
-    sigemptyset(&none);
-    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    if (lifetime != Lifetime::own)
+        for (int number : {SIGTERM, SIGHUP}) sigaddset(&blocked, number);
+    ::sigprocmask(SIG_SETMASK, &blocked, nullptr);
 }
 
 // In the child: system calls only.
@@ -70,7 +74,7 @@ void reset_signals() {
     constexpr int kReport = 3;
     const ProcessOptions& options = plan.options;
     if (options.lifetime == Lifetime::ours || options.lifetime == Lifetime::asked_to_end) {
-        ::prctl(PR_SET_PDEATHSIG, options.lifetime == Lifetime::ours ? SIGKILL : SIGTERM);
+        ::prctl(PR_SET_PDEATHSIG, options.lifetime == Lifetime::ours ? SIGKILL : SIGINT);
         if (::getppid() != plan.parent) ::_exit(127);
     }
     ::setpgid(0, 0);
@@ -80,7 +84,7 @@ void reset_signals() {
     if (plan.report != kReport && ::dup3(plan.report, kReport, O_CLOEXEC) < 0) give_up(plan.report);
     ::closefrom(kReport + 1);
     if (!options.folder.empty() && ::chdir(options.folder.c_str()) != 0) give_up(kReport);
-    reset_signals();
+    reset_signals(options.lifetime);
     ::execve(plan.arguments[0], plan.arguments, plan.variables);
     give_up(kReport);
 }

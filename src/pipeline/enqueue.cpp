@@ -220,7 +220,7 @@ void resume_jobs_at_start(AppState& state) {
     });
     for (const QueuedJob& job : jobs) {
         if (is_link(job)) {
-            (void)state.links.transcribe_url(job.path);
+            (void)state.links.transcribe_url(job.path, true);
             continue;
         }
         wait_for_disk(job.path);

@@ -10,7 +10,7 @@ std::atomic<bool> UPDATE_INSTALLING = false;
 
 namespace {
 
-constexpr int64_t kPatience = 5000, kStep = 50;  // ms
+constexpr int64_t kPatience = 5000, kNewPageComes = 30'000, kStep = 50;  // ms
 
 const char* name_of(CloseReason reason) {
     static constexpr const char* kNames[] = {"Window", "Restart", "Exit", "Update", "SessionEnd"};
@@ -27,7 +27,8 @@ bool keep_in_tray() {
 }
 
 void Coordinator::request_close(CloseReason reason) {
-    if (!services_.page_exists()) return finish_in_background(reason);
+    const bool has_page = services_.page_exists(), ask = interrupts_export(reason);
+    if (!has_page && !ask) return finish_in_background(reason);
     uint64_t id = 0;
     {
         std::lock_guard lock(mutex_);
@@ -36,16 +37,28 @@ void Coordinator::request_close(CloseReason reason) {
             return;
         }
         id = ++last_id_;
-        pending_ = Request{id, reason, clock_.millis() + kPatience};
+        // A page that only comes for the question asks it when it is ready.
+        pending_ =
+            Request{id, reason, clock_.millis() + (has_page ? kPatience : kNewPageComes), has_page && ask};
     }
     base::log_info("закрытие: запрос {} ({}) отправлен интерфейсу", id, name_of(reason));
-    bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
-                        (reason == CloseReason::Window && !outlives_window());
-    bool ask = ends_program && services_.export_running();
     services_.ask_page({{"requestId", id}, {"ask", ask ? base::Json("export") : base::Json()}});
     if (base::spawn_detached("kv-close-watch", [this, id] { watch(id); })) return;
     // Nobody would ever overrule a silent page.
     if (auto given_up = take(id)) finish_in_background(*given_up);
+}
+
+bool Coordinator::interrupts_export(CloseReason reason) const {
+    const bool ends_program = reason == CloseReason::Exit || reason == CloseReason::Restart ||
+                              (reason == CloseReason::Window && !outlives_window());
+    return ends_program && services_.export_running();
+}
+
+// Whether an export would be lost of which the user hasn't been asked.
+bool Coordinator::must_ask(uint64_t id) {
+    std::lock_guard lock(mutex_);
+    if (!pending_ || pending_->id != id || pending_->asked) return false;
+    return pending_->asked = interrupts_export(pending_->reason);
 }
 
 // Ends the request and hands its reason over, unless it was answered meanwhile.
@@ -70,11 +83,14 @@ void Coordinator::watch(uint64_t id) {
     }
 }
 
-base::Result<> Coordinator::ready(uint64_t id) {
+base::Result<bool> Coordinator::ready(uint64_t id) {
+    if (must_ask(id)) return false;
     auto reason = take(id);
     if (!reason) return base::fail("запрос закрытия уже не актуален");
     base::log_info("закрытие: интерфейс подтвердил запрос {} ({})", id, name_of(*reason));
-    return finish(*reason);
+    auto done = finish(*reason);
+    if (!done) return base::pass(done);
+    return true;
 }
 
 bool Coordinator::busy(uint64_t id) {

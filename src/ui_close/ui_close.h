@@ -54,9 +54,11 @@ public:
     void request_close(CloseReason reason);
 
     // The page's answers; each counts only for the request that is pending.
-    base::Result<> ready(uint64_t id);  // carries the reason out: not on the main thread
-    bool busy(uint64_t id);             // still saving: the page gets the whole time again
-    void cancel(uint64_t id);           // the user stays, unless the session ends
+    // Carries the reason out: not on the main thread. False: the user is to be asked about an export first,
+    // which began since, or which only a later reason would end.
+    base::Result<bool> ready(uint64_t id);
+    bool busy(uint64_t id);    // still saving: the page gets the whole time again
+    void cancel(uint64_t id);  // the user stays, unless the session ends
     std::optional<uint64_t> pending() const;
 
     bool outlives_window() const;  // the program, when its window is closed now
@@ -66,8 +68,11 @@ private:
         uint64_t id = 0;
         CloseReason reason = CloseReason::Window;
         int64_t deadline = 0;
+        bool asked = false;  // about an export
     };
 
+    bool interrupts_export(CloseReason reason) const;
+    bool must_ask(uint64_t id);
     std::optional<CloseReason> take(uint64_t id, bool only_if_late = false);
     void watch(uint64_t id);
     base::Result<> finish(CloseReason reason);

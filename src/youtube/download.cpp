@@ -268,7 +268,7 @@ base::Result<Sound> download_sound(const std::string& link, const fs::path& fold
         return base::fail_as(base::ErrorKind::not_allowed, "YouTube просит войти в аккаунт");
     if (ended->status.ok() || errors.contains("unsupported url")) return base::fail(kNothingThere);
     if (!base::entries_of(work).empty()) tidy.dismiss();  // the next try goes on with it
-    return base::fail_text(reason_for(ended->errors, downloader->outdated));
+    return std::unexpected(reason_for(ended->errors, downloader->outdated));
 }
 
 }  // namespace youtube

@@ -15,6 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr auto kKeptFor = std::chrono::hours(24);
 constexpr const char* kOriginFile = "link.json";
 
@@ -104,7 +106,7 @@ struct LinkJobs::State {
         hooks.emit(event, std::move(payload));
     }
 
-    void fetch_new(const std::string& link, const Job& job) const {
+    void fetch_new(const std::string& link, const Job& job, bool resumed) const {
         hooks.begun(link);
         base::ScopeGuard end([&] { hooks.ended(link); });
         auto tell = [&](const Progress& progress) {
@@ -118,6 +120,14 @@ struct LinkJobs::State {
 
         (void)note_origin(job.folder, {link, ""});  // by which the next try finds what came of this one
         auto sound = download_sound(link, job.folder, job.cancel, tell);
+        for (auto pause = 1s; resumed && !sound && sound.error().no_answer();
+             pause = std::min(pause * 2, 60s)) {
+            tell({.note = "Ждём связи с сайтом…"});
+            if (job.cancel.wait_for(pause))
+                sound = base::fail_cancelled();
+            else
+                sound = download_sound(link, job.folder, job.cancel, tell);
+        }
         if (sound)
             if (auto noted = note_origin(job.folder, {normal_link(sound->link).value_or(link), sound->title});
                 !noted)
@@ -177,12 +187,13 @@ LinkJobs::LinkJobs(Hooks hooks) : state_(std::make_shared<State>()) {
     state_->hooks = std::move(hooks);
 }
 
-base::Result<> LinkJobs::transcribe_url(std::string_view text) {
+base::Result<> LinkJobs::transcribe_url(std::string_view text, bool resumed) {
     auto link = normal_link(text);
     if (!link) return base::pass(link);
     remove_old_downloads();
-    return State::start(state_, *link, state_->folder_for(*link),
-                        [state = state_, link = *link](const Job& job) { state->fetch_new(link, job); });
+    return State::start(
+        state_, *link, state_->folder_for(*link),
+        [state = state_, link = *link, resumed](const Job& job) { state->fetch_new(link, job, resumed); });
 }
 
 base::Result<> LinkJobs::fetch_sound(const std::string& file, const std::string& link) {

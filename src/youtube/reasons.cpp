@@ -91,7 +91,7 @@ constexpr Reason kReasons[] = {
 
 }  // namespace
 
-std::string reason_for(std::string_view errors, bool outdated) {
+base::Error reason_for(std::string_view errors, bool outdated) {
     std::string last;
     for (std::string_view line : base::split_lines(errors))
         if (line.starts_with("ERROR:")) last = base::trim(line.substr(6));
@@ -101,13 +101,17 @@ std::string reason_for(std::string_view errors, bool outdated) {
                                                   ? last.substr(0, id + 1) + last.substr(words_begin + 1)
                                                   : last);
     const std::string said = base::lower(last);
-    for (const Reason& reason : kReasons)
-        if (said.contains(reason.words)) return outdated && reason.may_be_age ? kTooOld : reason.meaning;
-    if (outdated) return kTooOld;
+    for (const Reason& reason : kReasons) {
+        if (!said.contains(reason.words)) continue;
+        if (reason.meaning == std::string_view(kUnreachable))
+            return {kUnreachable, base::ErrorKind::no_answer};
+        return {outdated && reason.may_be_age ? kTooOld : reason.meaning};
+    }
+    if (outdated) return {kTooOld};
     // Some sites say themselves what is wrong: "[site] id: Видео удалено".
     const std::string_view words = base::split(std::string_view(last), ": ").back();
     const bool is_russian = words.starts_with('\xD0') || words.starts_with('\xD1');
-    return is_russian ? fmt::format("сайт ответил: {}", base::first_chars(words, 200)) : kUnknown;
+    return {is_russian ? fmt::format("сайт ответил: {}", base::first_chars(words, 200)) : kUnknown};
 }
 
 }  // namespace youtube

@@ -30,7 +30,8 @@ class LinkJobs {
 public:
     explicit LinkJobs(Hooks hooks);
 
-    base::Result<> transcribe_url(std::string_view text);
+    // resumed: at the start of the program, which after a login comes earlier than the line.
+    base::Result<> transcribe_url(std::string_view text, bool resumed = false);
     // The sound of a link's record, which is gone by now, into its old place. The page hears "sound:progress"
     // {key, pct, note} and "sound:done" {key, error}.
     base::Result<> fetch_sound(const std::string& file, const std::string& link);

@@ -267,9 +267,10 @@ TEST(ProcessDeathTest, OnlyAChildThatFinishesItsFileOutlivesAKill) {
             auto converter = shell(fmt::format("cat; touch '{}'", finished.native()),
                                    {.input = Stream::pipe, .lifetime = Lifetime::until_input_ends});
             auto halves = shell(
-                fmt::format("sleep 3000 & trap 'kill $!; touch \"{}\"' TERM; echo; wait", tidied.native()),
+                fmt::format("sleep 3000 & trap 'kill -9 $!; touch \"{}\"' INT; echo; wait", tidied.native()),
                 {.output = Stream::pipe, .lifetime = Lifetime::asked_to_end});
             (void)LineReader(halves->output_fd(), 10).next();
+            ::kill(ours->id(), SIGTERM);  // as at the end of a session; the program says when its work ends
             if (!ours->wait_for(100ms)) (void)write_atomic(pid_file, std::to_string(ours->id()));
             ours->pause();
             raise(SIGKILL);

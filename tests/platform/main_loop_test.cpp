@@ -1,4 +1,6 @@
+#include <gdk/gdkx.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <thread>
@@ -29,6 +31,18 @@ TEST_F(MainLoop, TheEndOfTheSessionWindsTheProgramDown) {
              .session_ending = [] { post_after(50, [] { exit_now(7); }); }});
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(7), "");
+}
+
+TEST_F(MainLoop, WorkIsLeftInOrderWhenTheDisplayGoes) {
+    auto body = [] {
+        run({.ready =
+                 [] {
+                     const int server = ConnectionNumber(gdk_x11_get_default_xdisplay());
+                     ::shutdown(server, SHUT_RDWR);
+                 },
+             .exit = [] { std::fputs("left", stderr); }});
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(1), "left");
 }
 
 TEST_F(MainLoop, RestartsWithNewArguments) {

@@ -513,8 +513,14 @@ test('an export goes from the dialog to its end, whatever order its events come 
     for (let i = 0; i < 100; i += 1) await app.stateApplied();
     return [app.state.closing, fake.named('ui_close_ready')];
   }), [true, []]);
-  await page.evaluate(() => take(6));
-  await untilSent(page, 'ui_close_ready');
+  await page.evaluate(() => {
+    fake.replies.ui_close_ready = false;  // the program would end now, and the export with it
+    take(6);
+  });
+  await page.getByText('Прервать выгрузку?').waitFor();
+  await page.evaluate(() => { delete fake.replies.ui_close_ready; });
+  await page.getByRole('button', { name: 'Прервать', exact: true }).click();
+  await page.waitForFunction(() => fake.named('ui_close_ready').length === 2);
 });
 
 test('the next recording takes the page only from who has not gone on working', async (t) => {

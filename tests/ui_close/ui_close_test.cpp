@@ -75,7 +75,8 @@ TEST_F(CloseTest, QuittingBeatsClosingAndAsksOnce) {
     close.request_close(CloseReason::Window);
     close.request_close(CloseReason::Exit);
     EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":null,"requestId":1})"}));
-    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(close.ready(1), false) << "the export would be lost";
+    EXPECT_EQ(close.ready(1), true);
     EXPECT_EQ(happened(1), Notes{"quit"});
 }
 
@@ -86,14 +87,14 @@ TEST_F(CloseTest, WithNothingToDoInTheTrayClosingEndsTheProgram) {
     close.cancel(1);
     EXPECT_EQ(close.pending(), std::nullopt);
     close.request_close(CloseReason::Window);
-    EXPECT_TRUE(close.ready(2));
+    EXPECT_EQ(close.ready(2), true);
     EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":"export","requestId":2})", "quit"}));
 }
 
 TEST_F(CloseTest, ARecordingGoesOnWithoutTheWindow) {
     exporting = recording = true;
     close.request_close(CloseReason::Window);
-    EXPECT_TRUE(close.ready(1));
+    EXPECT_EQ(close.ready(1), true);
     EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":null,"requestId":1})", "window closed"}));
 }
 
@@ -115,7 +116,13 @@ TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
 
     page = false;
     close.request_close(CloseReason::Exit);
-    EXPECT_EQ(happened(1), Notes{"quit"}) << "nobody to ask";
+    EXPECT_EQ(happened(1), Notes{"quit"}) << "nothing to ask";
+    exporting = true;  // for this question the window opens
+    close.request_close(CloseReason::Exit);
+    EXPECT_EQ(happened(1), (Notes{R"(ask {"ask":"export","requestId":2})"}));
+    EXPECT_EQ(close.ready(2), false);
+    close.cancel(2);
+    EXPECT_EQ(happened(0), Notes{});
 }
 
 TEST_F(CloseTest, TheEndOfTheSessionWaitsForNobodyLong) {

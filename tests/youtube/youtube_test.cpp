@@ -186,6 +186,15 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
     EXPECT_FALSE(jobs.fetch_sound((home / "other.m4a").string(), kLink));
 }
 
+TEST_F(LinksTest, AResumedLinkWaitsForTheLine) {
+    const std::string tried = (home / "tried").string();
+    downloader("[ -e " + tried + " ] || { touch " + tried +
+               "; echo 'ERROR: <urlopen error [Errno -2] Name or service>' >&2; exit 1; }\n"
+               "cp $sound $folder/a.wav; echo $folder/a.wav");
+    ASSERT_TRUE(jobs.transcribe_url(kLink, true));
+    EXPECT_THAT(wait_for_end(), HasSubstr("job:gone {\"file\":"));
+}
+
 // The newest of a podcast is another one tomorrow.
 TEST_F(LinksTest, ARecordGetsItsOwnSoundAgain) {
     const auto say = [this](const std::string& title, const std::string& page) {

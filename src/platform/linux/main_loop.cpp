@@ -1,5 +1,6 @@
 #include "platform/main_loop.h"
 
+#include <X11/Xlib.h>
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <linux/close_range.h>
@@ -88,6 +89,17 @@ gboolean on_signal(gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
+// Where nobody manages the session, this is how it ends. No window and no loop are left to wind down with,
+// and Xlib would end the program under its threads, like a crash.
+int on_display_gone(Display*) {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        base::log_info("выход: экран закрылся");
+        if (state().events.exit) base::run_guarded("main", state().events.exit);
+    });
+    ::_exit(1);
+}
+
 // Helpers of the web view would stay behind as zombies of the new program, which doesn't know them. What has
 // a process group of its own was started to live on.
 void end_children() {
@@ -132,6 +144,7 @@ int run_main_loop(RunEvents events) {
     loop.events = std::move(events);
     loop.loop = g_main_loop_new(nullptr, FALSE);
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, nullptr);
+    ::XSetIOErrorHandler(on_display_gone);
     native::watch_session(on_session_end, loop.events.screen_locked);
     if (loop.events.ready) base::run_guarded("main", loop.events.ready);
     if (!loop.ended) g_main_loop_run(loop.loop);

@@ -245,8 +245,11 @@ export const saving = {
       return;
     }
     try {
-      await this.backend.invoke('ui_close_ready', { requestId });
+      const isClosing = await this.backend.invoke('ui_close_ready', { requestId });
       stopHeartbeat();
+      if (isClosing !== false) return;
+      cleanUp();
+      this.askAboutExport(requestId);  // it was handed over just now
     } catch (error) {
       this.addError(`Окно осталось открытым: не удалось завершить действие. ${errorText(error)}`);
       await this.cancelClose(requestId);
@@ -312,12 +315,14 @@ export const saving = {
       danger: true,
       confirmLabel: 'Закрыть без сохранения',
       onConfirm: async () => {
+        let isClosing;
         try {
-          await this.backend.invoke('ui_close_ready', { requestId });
+          isClosing = await this.backend.invoke('ui_close_ready', { requestId });
         } catch (failure) {
           this.addError(`Не удалось закрыть окно: ${errorText(failure)}`);
         }
         cleanUp();
+        if (isClosing === false) this.askAboutExport(requestId);
       },
       onCancel: async () => {
         await this.cancelClose(requestId);
