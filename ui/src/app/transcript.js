@@ -56,6 +56,7 @@ export const transcript = {
     const whole = isMore ? { ...step, before: last.before, from: last.from } : step;
     if (placeOf(whole.before, whole.after) < 0) steps.done.push(whole);
     steps.undone = [];
+    if (this._aiEdit?.isUndone) this._aiEdit = null;
   },
 
   /** Takes the last change back that still stands in the text, or makes it once more; tells where the caret belongs. */
