@@ -28,6 +28,8 @@ test('a line is cut where the caret stands, by the share of its text', () => {
   assert.equal(splitLines(lines, 0, 0), null);
   assert.equal(splitLines(lines, 0, 40), null);
   assert.equal(splitLines([{ start: 1, end: 2, text: 'а бв' }], 0, 1)[1].start, 1.333, 'as the disk keeps it');
+  const interrupted = [{ start: 10, end: 20, text: 'абвг' }, { start: 12, end: 13, text: 'ага' }];
+  assert.deepEqual(splitLines(interrupted, 0, 3).map(({ start }) => start), [10, 12, 12], 'in the order of their times');
   const late = splitLines([{ start: 3690, end: 3710, text: 'абвг' }], 0, 2);
   assert.equal(late[1].time, '61:40');
   assert.equal(lineAt(late, 3700), 1);

@@ -630,7 +630,7 @@ test('a chat and a summary are deleted only after a question', () => withRecord(
 }));
 
 test('an edit by the model shows what it changes, is applied and taken back', () => withRecord({
-  utterances: utterances(3), ai: { chat: [{ role: 'assistant', content: 'Ответ.\n\n'.repeat(60) }] },
+  record_id: 'talk.json', utterances: utterances(3), ai: { chat: [{ role: 'assistant', content: 'Ответ.\n\n'.repeat(60) }] },
 }, async (page) => {
   await page.getByRole('tab', { name: 'Чат' }).click();
   const row = page.locator('.commands');
@@ -641,10 +641,10 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.getByRole('button', { name: 'Все команды' }).click();
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
-  await page.evaluate((key) => fake.emit('ai:done', {
-    key, kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
+  await page.evaluate(() => fake.emit('ai:done', {
+    key: 'talk.json', kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
     utterances: app.activeJob().transcript.map(({ text: was }, i) => ({ was, text: ['Короче', was, was.replace('часа', 'дня')][i] })),
-  }), KEY);
+  }));
   await page.getByText('Реплик изменится: 2 из 3.').waitFor();
   assert.match((await page.locator('.change').allTextContents()).join('\n'), /^Коллеги, доброе утро.*…Короче\n….*полтора часа\.….*полтора дня\.$/);
   await page.evaluate(() => {
@@ -658,6 +658,20 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   });
   await page.getByRole('button', { name: 'Отменить' }).click();
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
+  await page.keyboard.press('Control+Shift+z');
+  await page.locator('.ln', { hasText: 'Короче' }).waitFor();
+  // Its file has got another name, the record is the same.
+  await lastWrite(page);
+  await page.evaluate((from) => {
+    const { utterances: lines } = fake.named('update_history').at(-1);
+    fake.emit('history:moved', { from, record: { ...fake.replies.history_page.items[0], key: '/media/b.mp4', file: '/media/b.mp4', utterances: lines } });
+  }, KEY);
+  await page.keyboard.press('Control+z');
+  await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
+  // What was corrected since then is made again, not the edit before it.
+  await page.evaluate(() => app.updateLineText(app.state.activeJobId, 0, 'Доброе утро!', 0, { from: 0, to: 0 }));
+  for (const key of ['Control+z', 'Control+Shift+z']) await page.keyboard.press(key);
+  assert.equal((await lastWrite(page)).utterances[0].text, 'Доброе утро!');
 }));
 
 test('beside a record: shares, an answer\'s table, an unsent question, and the place of the reader', () => withRecord({

@@ -157,7 +157,7 @@ function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
       title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result),
     };
   }
-  return app._editUndo?.id === job.id ? { applied: true } : null;
+  return app._aiEdit?.key === key && !app._aiEdit.isUndone ? { applied: true } : null;
 }
 
 /** Everything the chat can be told with one press; an edit changes the text instead of answering. */

@@ -55,30 +55,33 @@ export const aiEdit = {
       return;
     }
     const transcript = row.transcript.map((line, i) => ({ ...line, text: result.utterances[i].text }));
-    this._editUndo = { id: row.id, transcript: row.transcript, applied: JSON.stringify(transcript) };
+    this._aiEdit = { key: recordId(row), before: row.transcript, after: transcript, isUndone: false };
     this.updateJob(row.id, { transcript });
     this.setState({ aiEditResult: null });
     this.persistJobHistory(row.id);
     this.addToast('Расшифровка обновлена');
   },
 
-  /** The text is still what the model's edit has made of it. */
-  isAsAiLeftIt() {
-    return !!this._editUndo && JSON.stringify(this.activeJob()?.transcript) === this._editUndo.applied;
+  /** The text is still what the model's edit has made of it, or what it was when that was taken back. */
+  isAsAiLeftIt(isRedo = false) {
+    const { key, before, after, isUndone } = this._aiEdit || {};
+    const row = this.activeJob();
+    return !!row && key === recordId(row) && isUndone === isRedo
+      && JSON.stringify(row.transcript) === JSON.stringify(isUndone ? before : after);
   },
 
-  undoAiEdit() {
-    const undo = this._editUndo;
-    const row = this.activeJob();
-    if (!undo || row?.id !== undo.id) return;
-    if (!this.isAsAiLeftIt()) {
+  /** Takes it back, or makes it once more: another one would take the model minutes. */
+  undoAiEdit(isRedo = false) {
+    if (!this.isAsAiLeftIt(isRedo)) {
       this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
       return;
     }
-    this._editUndo = null;
-    this.updateJob(row.id, { transcript: undo.transcript });
+    const edit = this._aiEdit;
+    const row = this.activeJob();
+    edit.isUndone = !isRedo;
+    this.updateJob(row.id, { transcript: isRedo ? edit.after : edit.before });
     this.persistJobHistory(row.id);
-    this.addToast('Правка отменена');
+    this.addToast(isRedo ? 'Расшифровка обновлена' : 'Правка отменена');
   },
 
   dismissAiEdit() { this.setState({ aiEditResult: null }); },

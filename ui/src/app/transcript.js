@@ -14,7 +14,9 @@ export function splitLines(lines, index, caret, durationSec) {
   const start = line.start || 0;
   const end = line.end ?? lines[index + 1]?.start ?? (durationSec || start);
   // Edited text has no word times any more, so its length tells where the cut lies. Read again from the disk it is the same.
-  const cut = end > start ? Number((start + ((end - start) * head.length) / (head.length + tail.length)).toFixed(3)) : start;
+  const share = end > start ? Number((start + ((end - start) * head.length) / (head.length + tail.length)).toFixed(3)) : start;
+  // Who was interrupted goes on behind that: everywhere else lines stand by their times, and these two must stay together.
+  const cut = Math.min(share, lines[index + 1]?.start ?? share);
   return [...lines.slice(0, index), { ...line, text: head, end: cut },
     { ...line, text: tail, start: cut, end, time: mmss0(cut) }, ...lines.slice(index + 1)];
 }
@@ -54,6 +56,7 @@ export const transcript = {
     const whole = isMore ? { ...step, before: last.before, from: last.from } : step;
     if (placeOf(whole.before, whole.after) < 0) steps.done.push(whole);
     steps.undone = [];
+    if (this._aiEdit?.isUndone) this._aiEdit = null;
   },
 
   /** Takes the last change back that still stands in the text, or makes it once more; tells where the caret belongs. */

@@ -354,7 +354,7 @@ export class RecordText extends Component {
     if (!named || app.shownText() !== this) return;
     e.preventDefault();
     const isRedo = e.shiftKey || e.code === 'KeyY';
-    if (!isRedo && app.isAsAiLeftIt()) app.undoAiEdit();
+    if (app.isAsAiLeftIt(isRedo)) app.undoAiEdit(isRedo);
     else this.takeStep(isRedo);
   }
 
