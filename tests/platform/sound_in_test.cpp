@@ -46,7 +46,7 @@ struct Foreign {
     explicit Foreign(const std::string& command)
         : pid(base::parse_int<int>(run("sh", {"-c", command + " >/dev/null 2>&1 & echo $!"})).value_or(0)) {}
     ~Foreign() {
-        if (pid > 1) ::kill(pid, SIGTERM);
+        if (pid > 1) ::kill(pid, SIGKILL);
     }
     int pid;
 };
