@@ -7,6 +7,7 @@
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "base/time.h"
 #include "shell/shell.h"
 
@@ -64,8 +65,9 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
 void wait_for_disk(const std::filesystem::path& file) {
     constexpr int64_t kMountedAfter = 60'000;  // ms
     static const int64_t end = base::steady_millis() + kMountedAfter;
-    while (!base::is_folder(file.parent_path()) && base::steady_millis() < end && !shell::EXITING)
-        base::sleep_ms(500);
+    auto is_missing = [&] { return !base::is_folder(file.parent_path()) && base::steady_millis() < end; };
+    if (is_missing()) base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
+    while (is_missing() && !shell::EXITING) base::sleep_ms(500);
 }
 
 }  // namespace pipeline

@@ -203,10 +203,11 @@ test('what lies on a disk that is mounted only after the login goes on, too', as
   app.write('queue.json', JSON.stringify([sound, there].map((path) => ({ path, begun: 0 }))));
   app.write('compressing.json', JSON.stringify([{ src: video, part: join(disk, 'V_compressed.part.mp4'), height: 240, stamp: '' }]));
 
-  const next = await start(t, { home: app.home });
-  await next.event('job:queued', ({ key }) => key === there);
   cpSync(sounds, `${disk}-image`, { recursive: true });
+  const next = await start(t, { home: app.home, page: false });
+  await until(() => /диска ещё нет.*\.wav/.test(next.log()), 'the program to miss the disk');
   renameSync(`${disk}-image`, disk);
+  assert.equal((await next.event('job:done')).payload.key, there);
   for (const file of [sound, video]) await next.event('job:done', ({ key }) => key === file);
   assert.ok(existsSync(join(disk, 'V_compressed.mp4')));
 });
