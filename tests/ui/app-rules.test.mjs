@@ -58,6 +58,7 @@ test('a draft is applied only to the record it was typed into', () => {
   assert.deepEqual(draftTranscript(row, draft).map((line) => line.text), ['раз', 'два с правкой']);
   for (const [why, stale] of [
     ['other line count', { ...draft, count: 3 }], ['older than the record', { ...draft, ts: 900 }],
+    ['written within the same second', { ...draft, ts: 1900 }],
     ['changes nothing', { ...draft, texts: { 1: 'два' } }], ['unreadable', null],
   ]) assert.equal(draftTranscript(row, stale), null, why);
 });

@@ -40,7 +40,9 @@ const journal = {
 /** The row's lines with the draft's texts, or null when the draft is stale or changes nothing. */
 export function draftTranscript(row, draft) {
   const lines = row.transcript || [];
-  if (!draft || draft.count !== lines.length || (row.updatedAt || 0) > draft.ts) return null;
+  // The disk tells whole seconds. A draft outlives its own removal when the web view is ended right after that.
+  const second = (time) => Math.floor((time || 0) / 1000);
+  if (!draft || draft.count !== lines.length || second(row.updatedAt) >= second(draft.ts)) return null;
   let changed = false;
   const transcript = lines.map((line, i) => {
     const text = draft.texts[i];
