@@ -64,7 +64,9 @@ void take_times(std::span<Word> words, std::span<const Utterance> heard, float s
             while (i + same < words.size() && k + same < heard.size() &&
                    words[i + same].text == heard[k + same].text)
                 ++same;
-            if (same > count) std::tie(first, first_heard, count) = std::tuple(i, k, same);
+            // A translation may share but a name or a year, on one side of which nearly all would crowd.
+            const bool fits = i <= k + same && words.size() - i <= heard.size() - k + same;
+            if (same > count && fits) std::tie(first, first_heard, count) = std::tuple(i, k, same);
         }
     if (count == 0) return share_time(words, heard.empty() ? start : heard.front().start, end);
     const auto run = heard.subspan(first_heard, count);

@@ -73,6 +73,12 @@ xxxxxxxx
               "1\n00:00:00,000 --> 00:00:01,750\nраз и два,\n\n2\n00:00:06,750 --> 00:00:07,750\nчетыре\n\n");
     transcript.video_start_sec = 3;  // what was said before isn't in the video
     EXPECT_EQ(sinks::render_srt(transcript), "1\n00:00:04,000 --> 00:00:05,000\nчетыре\n\n");
+    // A translation has but a name with it in common.
+    transcript = {.lines = {{0, 8, "In Moscow we will open a new library", {}}},
+                  .words = {{0, 2, "мы"}, {2, 6, "откроем"}, {6, 7.5f, "библиотеку"}, {7.5f, 8, "Moscow"}}};
+    EXPECT_EQ(sinks::render_srt(transcript),
+              "1\n00:00:00,000 --> 00:00:04,965\nIn Moscow we will open\n\n"
+              "2\n00:00:04,965 --> 00:00:08,000\na new library\n\n");
     // The user has cut a line a moment before the end of a word.
     transcript = {.lines = {{0, 0.5f, "раз", 0}, {0.5f, 2, "два", 0}},
                   .names = {"Анна"},
