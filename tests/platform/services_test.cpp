@@ -43,6 +43,14 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     platform::release_instance();
     EXPECT_TRUE(next.get());
     platform::release_instance();
+
+    fs::create_directory(folder / "instance.sock");  // as on a disk that holds no sockets
+    ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
+    EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "Звонок.mp4"}, "/tmp"}, remember));
+    lock.lock();
+    EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(60), [&] { return seen.size() == 2; }));
+    lock.unlock();
+    platform::release_instance();
     fs::remove_all(folder.parent_path());
 }
 

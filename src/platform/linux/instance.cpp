@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/threads.h"
@@ -33,12 +34,24 @@ Claim& claim() {
     return *instance;
 }
 
-// Long home folders don't fit into a socket's address, the path of an open folder always does.
-sockaddr_un address_of(const base::Fd& folder) {
+// Some disks and network drives hold no sockets: then it lies among our temporary files.
+std::vector<std::filesystem::path> socket_files(const std::filesystem::path& data_folder) {
+    std::vector<std::filesystem::path> files{data_folder / "instance.sock"};
+    if (auto folder = base::user_temp_dir())
+        files.push_back(*folder / fmt::format("{:016x}.sock", base::siphash13(data_folder.native())));
+    return files;
+}
+
+// With ::connect or ::bind. Long home folders don't fit into a socket's address, the path of an open folder
+// always does.
+base::Fd socket_at(const std::filesystem::path& file, int (*join)(int, const sockaddr*, socklen_t)) {
+    base::Fd folder(::open(file.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    base::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    std::string path = fmt::format("/proc/self/fd/{}/instance.sock", folder.get());
+    std::string path = fmt::format("/proc/self/fd/{}/{}", folder.get(), file.filename().native());
     path.copy(address.sun_path, sizeof address.sun_path - 1);
-    return address;
+    if (join(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) socket.reset();
+    return socket;
 }
 
 bool peer_is_us(int client) {
@@ -74,13 +87,13 @@ void serve(int socket, const std::function<void(Launch)>& handler) {
     }
 }
 
-bool hand_over(const base::Fd& folder, const Launch& launch) {
-    base::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
+    base::Fd socket;
+    for (const auto& file : socket_files(data_folder))
+        if (!socket) socket = socket_at(file, ::connect);
+    if (!socket || !peer_is_us(socket.get())) return false;
     timeval limit{.tv_sec = 10, .tv_usec = 0};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    sockaddr_un address = address_of(folder);
-    if (::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return false;
-    if (!peer_is_us(socket.get())) return false;
     std::string message =
         base::json_text(base::Json{{"arguments", launch.arguments}, {"folder", launch.folder.native()}});
     ::send(socket.get(), message.data(), message.size(), MSG_NOSIGNAL);  // the instance may be ending
@@ -90,13 +103,15 @@ bool hand_over(const base::Fd& folder, const Launch& launch) {
     return count == 2 || (count < 0 && errno == EAGAIN);  // busy, but it has got the launch
 }
 
-void listen_for_launches(Claim& ours, const base::Fd& folder, std::function<void(Launch)> handler) {
-    ::unlink(ours.socket_file.c_str());
-    ours.socket = base::Fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_un address = address_of(folder);
-    if (::bind(ours.socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-        ::listen(ours.socket.get(), 8) != 0)
-        return;
+void listen_for_launches(Claim& ours, const std::filesystem::path& data_folder,
+                         std::function<void(Launch)> handler) {
+    for (const auto& file : socket_files(data_folder)) {
+        ::unlink(file.c_str());
+        ours.socket = socket_at(file, ::bind);
+        ours.socket_file = file;
+        if (ours.socket) break;
+    }
+    if (!ours.socket || ::listen(ours.socket.get(), 8) != 0) return;
     ::chmod(ours.socket_file.c_str(), 0600);
     (void)base::spawn_detached("kv-instance", [socket = ours.socket.get(), handler = std::move(handler)] {
         serve(socket, handler);
@@ -108,21 +123,19 @@ void listen_for_launches(Claim& ours, const base::Fd& folder, std::function<void
 bool claim_instance(const std::filesystem::path& data_folder, const Launch& launch,
                     std::function<void(Launch)> handler) {
     (void)base::make_private_folder(data_folder);
-    base::Fd folder(::open(data_folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     base::Fd lock(::open((data_folder / "instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (!folder || !lock) return true;  // no data folder: start-up tells the user about that itself
+    if (!lock) return true;  // no data folder: start-up tells the user about that itself
     // An instance that is starting doesn't listen yet, one that is ending no longer: its place is free soon.
     int64_t end = base::steady_millis() + kPatienceMs;
     while (::flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
-        if (hand_over(folder, launch) || base::steady_millis() > end) return false;
+        if (hand_over(data_folder, launch) || base::steady_millis() > end) return false;
         base::sleep_ms(50);
     }
 
     Claim& ours = claim();
     std::lock_guard guard(ours.mutex);
     ours.lock = std::move(lock);
-    ours.socket_file = data_folder / "instance.sock";
-    listen_for_launches(ours, folder, std::move(handler));
+    listen_for_launches(ours, data_folder, std::move(handler));
     return true;
 }
 
