@@ -66,6 +66,7 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_THAT(order, ElementsAre("history:added", "call:started", "call:line", "call:line", "call:stopping",
                                    "history:added", "call:text_saved", "call:saved", "call:finished"));
     EXPECT_EQ(ready, key);
+    EXPECT_EQ(record(key)[record_files::kSummaryDue], true) << "until that is seen to";
     EXPECT_THAT(texts(key), ElementsAre("30", "20"));  // in the order in which they began
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["utterances"][1]["speaker"], 0);
@@ -318,7 +319,7 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
         hear(2, 0);
     }
     finish();
-    EXPECT_FALSE(ready);
+    EXPECT_FALSE(ready || record(key).contains(record_files::kSummaryDue));
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
     EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
     ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
