@@ -76,7 +76,7 @@ private:
     void mix() {
         bool clean_mic = !interrupted_ && !recording_.has_video() &&
                          config::is_on(config::load(), "calls.clean_mic", true);
-        auto seconds = mix_tracks(recording_.audio_path, clean_mic);
+        auto seconds = mix_tracks(recording_.audio_path, clean_mic, calls_.services.program_ends);
         mixed_ = seconds.has_value();
         if (mixed_)
             voices_.duration_sec = *seconds;

@@ -81,6 +81,34 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_EQ(calls::settings_reply(calls)["saved"], Json());
 }
 
+TEST_F(Recordings, TheEndOfTheProgramWaitsNeitherForACleanerSoundNorForASlowProcessor) {
+    set("calls.clean_mic", true);
+    write(home / "bin/ffmpeg", "#!/bin/sh\ntouch " + (home / "cleans").native() + "\nexec sleep 1000\n");
+    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+    const std::string path = std::getenv("PATH");
+    const base::ScopeGuard back([&] { ::setenv("PATH", path.c_str(), 1); });
+    ::setenv("PATH", ((home / "bin").native() + ":" + path).c_str(), 1);
+    const std::string key = start();
+    hear(3, 0.1f);
+    hear(1, 0);
+    ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 1; }));
+    recogniser_free = {};
+    for (float loudness : {0.2f, 0.0f, 0.3f, 0.0f}) hear(2, loudness);
+    calls.stop();
+    ASSERT_TRUE(eventually([&] {
+        std::lock_guard lock(events_mutex);
+        return hurried.size() == 2 && fs::exists(home / "cleans");
+    }));
+    clock.advance(15s);
+    calls.services.program_ends.set();
+    recogniser_free.set();
+    finish();
+    EXPECT_EQ(texts(key).front(), "10");
+    EXPECT_EQ(texts(key).back(), "20") << "which was being recognised";
+    EXPECT_EQ(wav_seconds(key), 12.0f);
+    EXPECT_EQ(record(key)[calls::kTextPending], true) << "the next start hears the last phrase";
+}
+
 TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     const fs::path key = start();
     const fs::path picture = record_files::track_paths(key).video;
