@@ -141,10 +141,9 @@ private:
     Json extras() const {
         Json members = {{"interrupted", interrupted_}};
         if (!mixed_) members[kMixPending] = true;
-        if (needs_transcription())
-            members[kTextPending] = true;
-        else if (mixed_ && !voices_.phrases.empty())
-            members[record_files::kSummaryDue] = true;  // the film may take longer than the program runs
+        if (needs_transcription()) members[kTextPending] = true;
+        const bool has_text = mixed_ && !needs_transcription() && !voices_.phrases.empty();
+        if (video_ && has_text) members[kTextDue] = true;
         if (video_)
             members.update({{"video_pending", true},
                             {"video_planned", base::path_text(recording_.video_path)},

@@ -22,13 +22,16 @@ SummaryOpts usual_options(const Json& settings) {
             .lang = config::get_str(settings, "ai.summary.lang")};
 }
 
+// Marks a record that waits for its summary.
+constexpr const char* kDue = "summary_due";
+
 void mark(const std::string& record, bool due) {
     auto marked = record_files::modify_history_entry(record, [&](Json& stored) {
-        if (base::json_bool(stored, record_files::kSummaryDue) == due) return false;
+        if (base::json_bool(stored, kDue) == due) return false;
         if (due)
-            stored[record_files::kSummaryDue] = true;
+            stored[kDue] = true;
         else
-            stored.erase(record_files::kSummaryDue);
+            stored.erase(kDue);
         return true;
     });
     if (!marked) base::log_warn("конспект не отмечен в записи: {}", marked.error().text);
@@ -47,8 +50,8 @@ void DueSummaries::add(const std::string& key) {
 void DueSummaries::resume() {
     const record_files::Entries known = record_files::known_records(record_files::HistoryLock());
     for (const record_files::Entry& entry : *known)
-        if (entry.unfinished && base::json_bool(record_files::load_transcript(entry.file).value_or(Json()),
-                                                record_files::kSummaryDue))
+        if (entry.unfinished &&
+            base::json_bool(record_files::load_transcript(entry.file).value_or(Json()), kDue))
             add(entry.file);
 }
 

@@ -32,10 +32,6 @@ fs::path transcript_copies_dir();  // data folder/Расшифровки: the pr
 // Records have their id as this member when they are read. It isn't stored, the file's name tells it.
 inline constexpr const char* kRecordId = "record_id";
 
-// Marks a record whose text waits for its automatic summary, which the next start makes when this run
-// doesn't.
-inline constexpr const char* kSummaryDue = "summary_due";
-
 // One line of a transcript.
 struct Utterance {
     float start = 0;  // seconds
@@ -114,7 +110,8 @@ struct Entry {
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
-    bool unfinished = false;  // its recording, mix, video, text or automatic summary is still to be completed
+    bool unfinished =
+        false;  // its recording, mix, video or text isn't complete, or the text still to be handed on
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.

@@ -66,7 +66,6 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_THAT(order, ElementsAre("history:added", "call:started", "call:line", "call:line", "call:stopping",
                                    "history:added", "call:text_saved", "call:saved", "call:finished"));
     EXPECT_EQ(ready, key);
-    EXPECT_EQ(record(key)[record_files::kSummaryDue], true) << "until that is seen to";
     EXPECT_THAT(texts(key), ElementsAre("30", "20"));  // in the order in which they began
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["utterances"][1]["speaker"], 0);
@@ -347,7 +346,7 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
         hear(2, 0);
     }
     finish();
-    EXPECT_FALSE(ready || record(key).contains(record_files::kSummaryDue));
+    EXPECT_FALSE(ready);
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
     EXPECT_EQ(sent("call:saved").at(0)["queued"], true);
     ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
@@ -597,6 +596,18 @@ TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
                   ASSERT_TRUE(*store::delete_history_entry(key, std::nullopt, false));
               }),
               "");
+
+    // The program ends before the film is made.
+    Json left;
+    EXPECT_NE(note_after([&](const std::string& key) { left = record(key); }), "");
+    ASSERT_TRUE(record_files::modify_history_entry(left["key"].get<std::string>(),
+                                                   [&](Json& stored) { return stored = left, true; }));
+    const fs::path note = home / fs::path(left["key"].get<std::string>()).filename().replace_extension("md");
+    for (const bool is_due : {true, false}) {
+        fs::remove(note);
+        calls::Calls(jobs, calls.services).recover_recordings();
+        EXPECT_EQ(fs::exists(note), is_due);
+    }
 }
 
 TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
