@@ -14,7 +14,7 @@ const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
-const OPENING_SEC = 1.5; // the least that a picture must be late for the sound before it to be played
+const OPENING_SEC = 0.5; // the least that a picture must be late for the sound before it to be played
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
