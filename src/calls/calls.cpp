@@ -11,7 +11,6 @@
 #include "calls/mix.h"
 #include "config/config.h"
 #include "pipeline/pipeline.h"
-#include "pipeline/record.h"
 #include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -40,16 +39,6 @@ std::string sanitize_app_name(std::string_view name) {
 bool is_taken(const Recording& recording) {
     return base::is_regular_file(recording.audio_path) || base::is_regular_file(recording.video_path) ||
            base::is_regular_file(audio_in::wav_track_path(recording.audio_path, kMySide.track));
-}
-
-// As it is by now: while the film was made, the user may have corrected it.
-void hand_on(const pipeline::AppState& jobs, const std::string& key) {
-    jobs.text_ready(key);
-    for (const sinks::Message& message : sinks::deliver([&] { return pipeline::present_text(key); })) {
-        base::log_info("созвон: {}", message.text);
-        // After a call the window is seldom open.
-        if (message.is_failure) platform::notify("Расшифровка записи", message.text);
-    }
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ private:
     void mix() {
         bool clean_mic = !interrupted_ && !recording_.has_video() &&
                          config::is_on(config::load(), "calls.clean_mic", true);
-        auto seconds = mix_tracks(recording_.audio_path, clean_mic);
+        auto seconds = mix_tracks(recording_.audio_path, clean_mic, calls_.services.program_ends);
         mixed_ = seconds.has_value();
         if (mixed_)
             voices_.duration_sec = *seconds;
@@ -142,6 +142,8 @@ private:
         Json members = {{"interrupted", interrupted_}};
         if (!mixed_) members[kMixPending] = true;
         if (needs_transcription()) members[kTextPending] = true;
+        const bool has_text = mixed_ && !needs_transcription() && !voices_.phrases.empty();
+        if (video_ && has_text) members[kTextDue] = true;
         if (video_)
             members.update({{"video_pending", true},
                             {"video_planned", base::path_text(recording_.video_path)},

@@ -5,6 +5,8 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "pipeline/call_speakers.h"
+#include "pipeline/record.h"
+#include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -133,6 +135,17 @@ bool finish_video_in_history(Calls& calls, const std::string& key, const Json& m
     std::string video = base::json_string(**record, "video");
     return base::is_regular_file(video) &&
            present_video(calls, key, video, base::json_bool(members, "video_one_file"), stopped);
+}
+
+// As it is by now: while the film was made, the user may have corrected it.
+void hand_on(const pipeline::AppState& jobs, const std::string& key) {
+    (void)record_files::modify_history_entry(key, [](Json& stored) { return stored.erase(kTextDue) > 0; });
+    jobs.text_ready(key);
+    for (const sinks::Message& message : sinks::deliver([&] { return pipeline::present_text(key); })) {
+        base::log_info("созвон: {}", message.text);
+        // After a call the window is seldom open.
+        if (message.is_failure) platform::notify("Расшифровка записи", message.text);
+    }
 }
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

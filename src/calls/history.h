@@ -15,6 +15,12 @@ inline constexpr const char* kMixPending = "mix_pending";
 
 using pipeline::kTextPending;
 
+// Marks a record whose text is still to be handed on: its film may take longer than the program runs.
+inline constexpr const char* kTextDue = "text_due";
+
+// To summary and deliveries, once.
+void hand_on(const pipeline::AppState& jobs, const std::string& key);
+
 base::Result<base::Json> write_unfinished_record(const Recording& recording);
 
 // Tells the speakers apart and writes the Markdown copy and the record, with the extra members. Answers the

@@ -36,7 +36,7 @@ std::string reason_of(const base::ProcessResult& run) {
 }
 
 // Answers the raw track's samples.
-base::Result<uint64_t> denoise(const fs::path& raw, const fs::path& clean) {
+base::Result<uint64_t> denoise(const fs::path& raw, const fs::path& clean, const base::CancelFlag& hurry) {
     auto track = audio_in::WavReader::open(raw);
     if (!track) return base::pass(track);
     auto converter = ffmpeg::ffmpeg_path();
@@ -47,7 +47,7 @@ base::Result<uint64_t> denoise(const fs::path& raw, const fs::path& clean) {
     std::chrono::seconds limit(60 + track->samples() / base::kSpeechRate / 10);
     auto run = base::run_process(
         {.program = *converter, .arguments = denoise_arguments(raw, clean), .folder = *model_folder}, {},
-        {.time = limit});
+        {.time = limit, .cancel = &hurry});
     if (!run) return base::fail("FFmpeg не запустился: {}", run.error().text);
     if (run->timed_out) return base::fail("FFmpeg не уложился в {} с", limit.count());
     if (!run->status.ok()) return base::fail_text(reason_of(*run));
@@ -56,9 +56,9 @@ base::Result<uint64_t> denoise(const fs::path& raw, const fs::path& clean) {
     return track->samples();
 }
 
-MixInput cleaned(MixInput raw, const fs::path& clean) {
+MixInput cleaned(MixInput raw, const fs::path& clean, const base::CancelFlag& hurry) {
     int64_t begun = base::steady_millis();
-    auto samples = denoise(raw.file, clean);
+    auto samples = denoise(raw.file, clean, hurry);
     if (!samples) {
         base::log_warn("созвон: шумодав не сработал ({}) — свожу сырой микрофон", samples.error().text);
         base::remove_quietly(clean);  // the mix may need its room
@@ -94,11 +94,11 @@ std::vector<std::string> denoise_arguments(const fs::path& raw, const fs::path& 
             ffmpeg::file_url(clean)};
 }
 
-base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic) {
+base::Result<float> mix_tracks(const fs::path& recording, bool clean_mic, const base::CancelFlag& hurry) {
     base::Json settings = config::load();
     fs::path clean = wav_track_path(recording, "mic.clean"), theirs = wav_track_path(recording, "sys");
     std::vector<MixInput> inputs{{wav_track_path(recording, "mic"), gain(settings, "mixer.mic")}};
-    if (clean_mic) inputs[0] = cleaned(inputs[0], clean);
+    if (clean_mic) inputs[0] = cleaned(inputs[0], clean, hurry);
     // A track without a header has no sound either; any other that can't be read is an error.
     if (auto stamp = base::file_stamp(theirs); stamp && stamp->size > 0)
         inputs.push_back({theirs, gain(settings, "mixer.sys")});

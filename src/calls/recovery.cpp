@@ -106,6 +106,8 @@ void Calls::recover_recordings() {
             recover_interrupted(*this, record, record["file"]);
     await_folders(missing_folders());
     transcribe_marked(*this);
+    for (const Json& record : unfinished_records())
+        if (!is_ours(record["file"]) && base::json_bool(record, kTextDue)) hand_on(jobs, record["file"]);
 }
 
 void Calls::assemble_waiting_videos() {

@@ -5,6 +5,7 @@
 
 #include "asr/asr.h"
 #include "audio_in/audio_in.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "platform/emit.h"
 
@@ -22,6 +23,7 @@ struct Services {
     const base::Clock* clock = &base::steady_clock();
     // Another program has got keys since then, or is to get text.
     std::function<bool(audio_in::Instant then)> writes_elsewhere = [](auto) { return false; };
+    base::CancelFlag program_ends{};  // soon: what takes minutes is left out, or left to the next start
 
     audio_in::Instant now() const { return audio_in::Instant(std::chrono::milliseconds(clock->millis())); }
 };

@@ -20,6 +20,7 @@ namespace {
 constexpr size_t kVoiceSamples = 5 * base::kSpeechRate;  // plenty to know a voice by
 constexpr size_t kRoomSamples = 12 * base::kSpeechRate;  // and to know how a room echoes
 constexpr float kAudible = 0.003f;
+constexpr auto kPatience = std::chrono::seconds(10);  // with a slow processor, when the program ends
 
 bool is_mine(const Transcriber::Phrase& phrase) {
     return std::string_view(phrase.side.name) == kMySide.name;
@@ -145,6 +146,10 @@ void Transcriber::work() {
         constexpr auto kLate = std::chrono::seconds(2);
         const bool late = services_.now() - phrase->heard > kLate && !recording_.stopped_at();
         (is_mine(*phrase) ? me_ : them_)->hurry = late;
+        if (services_.program_ends.is_set() && services_.now() - phrase->heard > kPatience) {
+            lose(*phrase);
+            continue;
+        }
         auto transcribe = [&] {
             const auto parts = own_parts(*phrase);
             if (parts.empty()) ++echoes_;

@@ -48,6 +48,7 @@ void open_transcripts_folder() {
 }  // namespace
 
 void wind_down(App& app) {
+    app.calls.services.program_ends.set();
     wind_down([&](auto limit) { app.exports.wind_down(limit); },
               {.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
               {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }},

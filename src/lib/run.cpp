@@ -176,6 +176,7 @@ void connect_windows(App& app) {
 void stop_work(App& app) {
     app.jobs.unfinished.save_before_quit(app.jobs.queue);
     shell::EXITING = true;
+    app.summaries.end();
     if (size_t running = base::running_children())
         base::log_info("выход: сжатие остановлено, продолжится при следующем запуске ({} FFmpeg)", running);
     base::kill_all_children();

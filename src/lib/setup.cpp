@@ -76,6 +76,7 @@ void start_background_work(App& app, bool first_run) {
             pipeline::resume_jobs_at_start(app.jobs);
             pipeline::resume_compressions_at_start(app.jobs);
         },
+        [&app] { app.summaries.resume(); },
         video_export::remove_abandoned_work,
         live_filters::remove_old_previews,
         screenrec::migrate_companions,

@@ -84,11 +84,11 @@ LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const 
         if (response) return std::move(*response);
         const base::HttpError& error = response.error();
         const std::string host = url_host(endpoint.base_url);
-        if (error.problem != base::HttpProblem::connect || !cloud)
-            return std::unexpected(connect_error(endpoint, error));
-        if (pause == 0) {
+        const bool unreached = error.problem == base::HttpProblem::connect;
+        if (!unreached || !cloud || pause == 0) {
             LlmError last = connect_error(endpoint, error);
-            if (!is_local_url(endpoint.base_url))
+            last.unreached = unreached;
+            if (unreached && cloud && !is_local_url(endpoint.base_url))
                 last.text = fmt::format(
                     "{} не отвечает — сбой у сервиса или в сети до него. Попробуйте через пару минут", host);
             return std::unexpected(last);

@@ -22,16 +22,43 @@ SummaryOpts usual_options(const Json& settings) {
             .lang = config::get_str(settings, "ai.summary.lang")};
 }
 
+// Marks a record that waits for its summary.
+constexpr const char* kDue = "summary_due";
+
+void mark(const std::string& record, bool due) {
+    auto marked = record_files::modify_history_entry(record, [&](Json& stored) {
+        if (base::json_bool(stored, kDue) == due) return false;
+        if (due)
+            stored[kDue] = true;
+        else
+            stored.erase(kDue);
+        return true;
+    });
+    if (!marked) base::log_warn("конспект не отмечен в записи: {}", marked.error().text);
+}
+
 }  // namespace
 
 void DueSummaries::add(const std::string& key) {
     const std::string record = record_files::record_id(key);
     // From here on, so that the switch also empties the queue when it is on again a moment later.
-    if (auto permit = consent::ask(consent::Way::summaries, config::load(), record))
-        queue_.post([this, record, permit = std::move(*permit)] { summarize(record, permit); });
+    auto permit = consent::ask(consent::Way::summaries, config::load(), record);
+    mark(record, permit.has_value());
+    if (permit) queue_.post([this, record, permit = std::move(*permit)] { summarize(record, permit); });
+}
+
+void DueSummaries::resume() {
+    const record_files::Entries known = record_files::known_records(record_files::HistoryLock());
+    for (const record_files::Entry& entry : *known)
+        if (entry.unfinished &&
+            base::json_bool(record_files::load_transcript(entry.file).value_or(Json()), kDue))
+            add(entry.file);
 }
 
 void DueSummaries::summarize(const std::string& record, const consent::Permit& permit) {
+    const base::ScopeGuard settled([&] {
+        if (!ended_) mark(record, false);
+    });
     const uint64_t gen = ++count_ * kRoomForPages;
     base::Result<> started;
     do {
@@ -41,7 +68,7 @@ void DueSummaries::summarize(const std::string& record, const consent::Permit& p
             emit_, {.key = record, .gen = gen, .options = usual_options(config::load()), .automatic = true},
             "");
     } while (!started && started.error().busy());
-    if (started) return;
+    if (started) return wait_for_turn(permit);
     // Nobody has pressed anything, so it is told where the summary would stand.
     const Json run{{"key", record}, {"gen", gen}, {"kind", "summary"}};
     Json done{{"ok", false}, {"error", started.error().text}, {"code", "other"}};

@@ -75,17 +75,20 @@ Json ai_status();  // the run that goes on: {running, gen, key, kind, phase, pct
 void ai_cancel();
 
 // Summaries that start by themselves once a record has its text, where the user wants that. They wait for
-// each other and for what he asks.
+// each other and for what he asks. What the program's end cuts off is made after the next start.
 class DueSummaries {
 public:
     explicit DueSummaries(Emit emit) : emit_(std::move(emit)) {}
     void add(const std::string& key);
+    void resume();                 // at start
+    void end() { ended_ = true; }  // before the local server ends: what fails from now on is still due
 
 private:
     void summarize(const std::string& record, const consent::Permit& permit);
 
     const Emit emit_;
     std::atomic<uint64_t> count_ = 0;
+    std::atomic<bool> ended_ = false;
     base::SerialQueue queue_{"kv-summaries"};
 };
 

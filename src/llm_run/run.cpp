@@ -199,7 +199,10 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest reques
         note_refused(run, request.refused);
         if (run.cancelled()) return std::unexpected(llm::cancelled_error());
         if (reply) return reply;
-        if (reply.error().kind == llm::LlmErrorKind::upstream && hiccups < std::size(kHiccups)) {
+        // After a login the line may still be missing.
+        const bool stumbles =
+            reply.error().kind == llm::LlmErrorKind::upstream || (run.automatic && reply.error().unreached);
+        if (stumbles && hiccups < std::size(kHiccups)) {
             const uint64_t pause = kHiccups[hiccups++];
             wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().text, pause));
             continue;

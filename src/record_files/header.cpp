@@ -28,7 +28,8 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
 };
 
 // Marks of a record that the program still has something to do for.
-constexpr std::string_view kUnfinished[] = {"in_progress", "mix_pending", "video_pending", "text_pending"};
+constexpr std::string_view kUnfinished[] = {"in_progress",  "mix_pending", "video_pending",
+                                            "text_pending", "text_due",    "summary_due"};
 
 constexpr int kDepthLimit = base::kJsonDepthLimit - 2;  // replies hold records two levels down
 

@@ -110,7 +110,8 @@ struct Entry {
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
-    bool unfinished = false;  // its recording, mix, video or text is still to be completed
+    bool unfinished =
+        false;  // its recording, mix, video or text isn't complete, or the text still to be handed on
 };
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.

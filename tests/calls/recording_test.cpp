@@ -80,6 +80,34 @@ TEST_F(Recordings, ACallBecomesItsFilesAndARecordWithBothSides) {
     EXPECT_EQ(calls::settings_reply(calls)["saved"], Json());
 }
 
+TEST_F(Recordings, TheEndOfTheProgramWaitsNeitherForACleanerSoundNorForASlowProcessor) {
+    set("calls.clean_mic", true);
+    write(home / "bin/ffmpeg", "#!/bin/sh\ntouch " + (home / "cleans").native() + "\nexec sleep 1000\n");
+    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+    const std::string path = std::getenv("PATH");
+    const base::ScopeGuard back([&] { ::setenv("PATH", path.c_str(), 1); });
+    ::setenv("PATH", ((home / "bin").native() + ":" + path).c_str(), 1);
+    const std::string key = start();
+    hear(3, 0.1f);
+    hear(1, 0);
+    ASSERT_TRUE(eventually([&] { return sent("call:line").size() == 1; }));
+    recogniser_free = {};
+    for (float loudness : {0.2f, 0.0f, 0.3f, 0.0f}) hear(2, loudness);
+    calls.stop();
+    ASSERT_TRUE(eventually([&] {
+        std::lock_guard lock(events_mutex);
+        return hurried.size() == 2 && fs::exists(home / "cleans");
+    }));
+    clock.advance(15s);
+    calls.services.program_ends.set();
+    recogniser_free.set();
+    finish();
+    EXPECT_EQ(texts(key).front(), "10");
+    EXPECT_EQ(texts(key).back(), "20") << "which was being recognised";
+    EXPECT_EQ(wav_seconds(key), 12.0f);
+    EXPECT_EQ(record(key)[calls::kTextPending], true) << "the next start hears the last phrase";
+}
+
 TEST_F(Recordings, ADeadBatteryCostsAFewSeconds) {
     const fs::path key = start();
     const fs::path picture = record_files::track_paths(key).video;
@@ -568,6 +596,18 @@ TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
                   ASSERT_TRUE(*store::delete_history_entry(key, std::nullopt, false));
               }),
               "");
+
+    // The program ends before the film is made.
+    Json left;
+    EXPECT_NE(note_after([&](const std::string& key) { left = record(key); }), "");
+    ASSERT_TRUE(record_files::modify_history_entry(left["key"].get<std::string>(),
+                                                   [&](Json& stored) { return stored = left, true; }));
+    const fs::path note = home / fs::path(left["key"].get<std::string>()).filename().replace_extension("md");
+    for (const bool is_due : {true, false}) {
+        fs::remove(note);
+        calls::Calls(jobs, calls.services).recover_recordings();
+        EXPECT_EQ(fs::exists(note), is_due);
+    }
 }
 
 TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {

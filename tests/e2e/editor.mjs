@@ -11,9 +11,9 @@ const lines = (rows) => rows.map((row) => `${JSON.stringify(row)}\n`).join('');
 
 /**
  * Puts a recording into a home folder. `video(file)` and `camera(file)` make the files; `trail` holds the pointer's
- * header and rows, `project` a stored edit.
+ * header and rows, `project` a stored edit, `record` more of what the history knows.
  */
-export function seedRecording(home, { video, camera, cameraInfo, trail, project }) {
+export function seedRecording(home, { video, camera, cameraInfo, trail, project, record }) {
   const seed = new Korvel(home);
   const key = seed.path('Созвоны/Урок.wav');
   const file = join(home, 'Видео/Урок.mp4');
@@ -27,7 +27,7 @@ export function seedRecording(home, { video, camera, cameraInfo, trail, project 
   if (trail) seed.write('Созвоны/Урок.cursor.jsonl', lines(trail));
   if (project) seed.write('Созвоны/Урок.video-edit.json', JSON.stringify({ v: 2, ...project }));
   seed.write('transcripts/1766000000-Урок.json', JSON.stringify({
-    key, file: key, kind: 'call', title: 'Урок', video: file, video_mode: 'screen', created_at: 1766000000, utterances: [], names: [],
+    key, file: key, kind: 'call', title: 'Урок', video: file, video_mode: 'screen', created_at: 1766000000, utterances: [], names: [], ...record,
   }));
   seed.write('config.json', JSON.stringify({
     onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN }, sounds: { enabled: false }, video: { export_dir: home },

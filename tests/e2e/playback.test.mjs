@@ -125,6 +125,33 @@ test('where the sound begins late, the time goes with the picture, and the video
   assert.ok(times.filter((time) => time > 0.5 && time < 4.5).length > 10, times.join(' '));
 });
 
+test('what was said before the picture of a call began is heard first, also after a seek back', async (t) => {
+  const home = newHome(t);
+  const { key } = seedRecording(home, {
+    video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=20', '-f', 'lavfi', '-i', 'sine=d=20', ...H264, file),
+    record: { video_offset_ms: 3000, duration_sec: 23 },
+  });
+  ffmpeg('-f', 'lavfi', '-i', 'sine=d=23:r=16000', key);
+  const app = await Korvel.start(t, { home });
+  await openRecord(app);
+  await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
+  await app.evaluate(`(() => {
+    const video = document.querySelector('video');
+    window.times = [];
+    app.player.subscribe(() => app.player.playing && times.push([app.player.time, video.paused || video.muted ? 0 : video.currentTime]));
+    app.player.play();
+  })()`);
+  for (const from of [0, 1]) {
+    await until(() => app.evaluate('times.at(-1)?.[1] > 1'), 'the picture to move');
+    const times = await app.evaluate('times.splice(0)');
+    assert.ok(times.filter(([time, shown]) => time > from && time < 3 && !shown).length > 3, times.join(' '));
+    assert.ok(times.every(([time, shown]) => !shown || Math.abs(time - shown - 3) < 0.5), times.join(' '));
+    await app.evaluate('app.player.seek(1)');
+  }
+  await app.evaluate('app.player.pause()');
+  assert.equal(await app.evaluate('app.player.playing'), false);
+});
+
 test("a phone's HDR video has its colours, and plays on when its stream takes over", async (t) => {
   const home = newHome(t);
   const toHdr = 'format=gbrpf32le,zscale=pin=bt709:tin=bt709:min=gbr:rin=pc:p=bt2020:t=arib-std-b67:m=bt2020nc:r=tv:npl=203,format=yuv420p10le';

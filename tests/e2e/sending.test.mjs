@@ -85,6 +85,40 @@ test('summaries that start by themselves need no window, and end with whatever t
   }
 });
 
+test('summaries that the end of the program cuts off are made after the next start, if they are still wanted', async (t) => {
+  const cloud = await startModels(t);
+  const ai = { provider: 'custom', base_url: cloud.address, model: 'small', summary: { autostart: true } };
+  let app = await start(t, { ai });
+  const { talks, home, env } = app;
+  const again = async (end) => {
+    app.child.kill(end);
+    await app.ended();
+    app = Object.assign(await Korvel.start(t, { home, page: false, args: ['--autostart'], env }), { set: app.set });
+    return app;
+  };
+  const cutOff = async () => {
+    const before = cloud.chats().length;
+    cloud.answer({ pieces: ['Начало'], stall: true });
+    await app.call('enqueue_paths', { paths: talks });
+    for (const file of talks) await app.event('job:done', ({ key }) => key === file);
+    await until(() => cloud.chats().length > before, 'the first request');
+  };
+  await cutOff();
+  await again('SIGTERM');
+  for (const _ of talks) assert.equal((await app.event('ai:done')).payload.ok, true);
+  const records = await app.call('history_list');
+  assert.deepEqual(records.map((record) => record.ai.summary.text), talks.map(() => 'Готовый ответ.'));
+
+  for (const key of talks) await app.call('ai_summary_clear', { key });
+  await cutOff();
+  const before = cloud.chats().length;
+  app.write('config.json', JSON.stringify({ ...app.settings(), ai: { ...ai, summary: {} } }));
+  await again('SIGKILL');
+  const waits = () => readdirSync(app.path('transcripts')).some((name) => app.read(`transcripts/${name}`).includes('summary_due'));
+  await until(() => !waits(), 'no summary to wait any more');
+  assert.equal(cloud.chats().length, before);
+});
+
 test('a deleted record is read no further, and nothing that was made of it stays', async (t) => {
   const cloud = Object.assign(await startModels(t), { context: 2000, manner: 'refuses' });
   const app = await start(t, { ai: { provider: 'custom', base_url: cloud.address, model: 'small' } });

@@ -187,6 +187,18 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
                 StartsWith("Текст не помещается даже мелкими кусками"));
 }
 
+TEST_F(Assistant, ASummaryThatStartsByItselfWaitsForTheLine) {
+    use("lmstudio", {{"lmstudio", {{"base_url", "http://127.0.0.1:1/v1"}, {"model", "m"}}},
+                     {"summary", {{"autostart", true}}}});
+    for (bool automatic : {false, true}) {
+        const Json end = done(llm_run::start_summary(
+            emit, {.key = "/a.wav", .gen = 7, .automatic = automatic, .clock = &clock}, ""));
+        EXPECT_EQ(end["code"], "network");
+        EXPECT_EQ(std::ranges::count_if(notes(), [](auto& note) { return note.starts_with("wait: "); }),
+                  automatic ? 2 : 0);
+    }
+}
+
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     const std::string list = R"({"object":"list","data":[]})";
     server.put("/v1/models", list);

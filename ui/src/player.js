@@ -4,6 +4,7 @@ import { recordKey } from './backend/rows.js';
 import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
 import { isHdr, watchFrames } from './player/frames.js';
+import { playOpening } from './player/opening.js';
 import { warmUp, watchClock } from './player/warm-up.js';
 import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
@@ -13,11 +14,13 @@ const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
+const OPENING_SEC = 0.5; // the least that a picture must be late for the sound before it to be played
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
   src: '', // the address in the element: of that file, its stream or its preview copy
   offset: 0, // seconds by which the file starts behind the text
+  opening: '', // the address of the sound that has those seconds
   showsSource: false, // the source stands in for an H.265 result
   pictureMissing: false,
   isCopy: false, // a stream or a preview copy plays, whose frame may be smaller than the file's
@@ -70,6 +73,8 @@ export class Player {
   /** Loads the file anew. A stream looks after itself. */
   #renew = null;
   #playsNextSource = false;
+  /** Ends the sound that plays while the picture is still to begin. */
+  #endOpening = null;
   #inspected = '';
 
   constructor(app) {
@@ -88,9 +93,13 @@ export class Player {
         this.#inspectPicture();
         this.#readTime();
       },
-      seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
-      play: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
-      pause: () => this.#stopWarmUp || this.#setPlaying(!this.element.paused),
+      seeked: () => {
+        if (this.#seekWaits && this.#takesSeeks()) this.#applySeek();
+        else this.#readTime();
+        this.#changeOver();
+      },
+      play: () => this.#followElement(),
+      pause: () => this.#followElement(),
       error: () => this.#onError(),
     };
     for (const [event, handler] of Object.entries(handlers)) this.element.addEventListener(event, handler);
@@ -152,7 +161,8 @@ export class Player {
   load(row, only, { quiet = false } = {}) {
     if (!row || row.id !== this.#recordId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
-    const loading = this.#find(row, files).then((file) => {
+    const loading = this.#find(row, files).then(async (file) => {
+      if (file?.offset > OPENING_SEC) file.opening = await this.#app.backend.videoSrcFor(row.file, true);
       if (this.#loading !== loading) return '';
       if (file) return this.#take(file);
       this.#loading = null;
@@ -186,11 +196,11 @@ export class Player {
     return null;
   }
 
-  #take({ path, address, offset = 0, showsSource = false }) {
+  #take({ path, address, offset = 0, opening = '', showsSource = false }) {
     const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
-    this.update({ path, offset, showsSource, pictureMissing: false, isCopy: false, gone: false });
+    this.update({ path, offset, opening, showsSource, pictureMissing: false, isCopy: false, gone: false });
     if (streamFirst) this.#streamOnly();
     else this.setSource(address);
     return address;
@@ -245,15 +255,61 @@ export class Player {
   }
 
   #start() {
+    if (this.#isBeforePicture()) {
+      this.#playOpening();
+      return;
+    }
     if (this.#streamStarts || this.#stopWarmUp) return; // it would play from its beginning
     this.#playsNextSource = false;
     // An abort only says that a pause or another address came first; of a file that can't play, an event tells.
     this.element.play().catch(({ name }) => !['AbortError', 'NotSupportedError'].includes(name) && this.#setPlaying(false));
   }
 
+  /** The editor has only what was filmed. */
+  #isBeforePicture() { return !!this.state.opening && this.time < this.state.offset && !this.beforePlay; }
+
+  #playOpening() {
+    if (!this.#stopWarmUp) this.element.pause();
+    if (this.#endOpening) return;
+    this.#playsNextSource = false;
+    const { opening, offset } = this.state;
+    const goTo = (time) => {
+      this.time = time;
+      this.#tell();
+    };
+    this.#endOpening = playOpening(opening, this.time, offset, {
+      onTime: goTo,
+      onPause: () => this.pause(),
+      onEnd: () => {
+        this.#endOpening = null;
+        goTo(offset);
+        this.#start();
+      },
+    });
+    this.#setPlaying(true);
+  }
+
+  #stopOpening() {
+    this.#endOpening?.();
+    this.#endOpening = null;
+  }
+
+  /** A seek may lead from the sound before the picture into the picture, or back. */
+  #changeOver() {
+    if (this.state.opening && this.playing && (this.#isBeforePicture() || this.element.paused)) this.#start();
+  }
+
+  #followElement() {
+    if (this.#stopWarmUp) return;
+    const plays = !this.element.paused;
+    if (plays && this.#isBeforePicture()) this.#start();
+    else this.#setPlaying(plays || !!this.#endOpening);
+  }
+
   #setPlaying(playing) {
     if (playing === this.playing) return;
     this.playing = playing;
+    if (!playing) this.#stopOpening();
     this.#stopWatch?.();
     this.#stopWatch = playing && IS_WEBKIT_GTK ? watchClock(this.element, () => this.#renew?.()) : null;
     this.#tell();
@@ -265,6 +321,7 @@ export class Player {
   /** One seek is under way at a time and the newest target waits, so that a drag never piles them up. */
   seek(seconds) {
     this.time = Math.max(0, seconds);
+    this.#stopOpening();
     this.#seekWaits = true;
     if (this.#takesSeeks() && !this.element.seeking) this.#applySeek();
     this.ensureLoaded();
@@ -286,7 +343,7 @@ export class Player {
   #isPlaced() { return this.#isLoaded && !this.#seekWaits && Number.isFinite(this.element.currentTime); }
 
   #readTime() {
-    if (!this.#isPlaced() || this.element.seeking) return;
+    if (!this.#isPlaced() || this.element.seeking || this.#isBeforePicture()) return;
     this.time = this.#clock() + this.state.offset;
     this.#tell();
   }
@@ -307,7 +364,7 @@ export class Player {
   }
 
   #warmUp() {
-    if (!IS_WEBKIT_GTK || this.playing || this.#playsNextSource) {
+    if (!IS_WEBKIT_GTK || ((this.playing || this.#playsNextSource) && !this.#isBeforePicture())) {
       this.#takeUp();
       return;
     }
