@@ -30,12 +30,33 @@ char kind_of(char32_t character) {
     return base::ends_word(character) ? ')' : '(';
 }
 
+// A character, or with Ctrl a word or the marks behind it.
+void remove_last(std::string& characters, bool word) {
+    while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
+    const bool is_letter = characters.back() == 'a';
+    do characters.pop_back();
+    while (word && !characters.empty() && characters.back() != ' ' &&
+           (characters.back() == 'a') == is_letter);
+}
+
 // What text_before_cursor tells, and where in it each text begins.
 struct Known {
     std::string characters;
     std::vector<size_t> texts;
+    size_t selected = 0;  // of the last characters
 
+    // With Shift and Left, so that it goes or the next text takes its place.
+    void select(bool word) {
+        std::string rest = characters.substr(0, characters.size() - selected);
+        if (!rest.empty()) remove_last(rest, word);
+        selected = characters.size() - rest.size();
+    }
+    bool remove_selected() {
+        characters.resize(characters.size() - selected);
+        return std::exchange(selected, 0) > 0;
+    }
     void add(std::u32string_view text) {
+        remove_selected();
         texts.push_back(characters.size());
         for (char32_t character : text)
             if (character != U'\b')
@@ -107,15 +128,6 @@ bool leaves_cursor(size_t key, unsigned held) {
     return held == ControlMask && (key == kB || key == kI || key == kU);
 }
 
-// A character, or with Ctrl a word or the marks behind it.
-void remove_last(std::string& characters, bool word) {
-    while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
-    const bool is_letter = characters.back() == 'a';
-    do characters.pop_back();
-    while (word && !characters.empty() && characters.back() != ' ' &&
-           (characters.back() == 'a') == is_letter);
-}
-
 void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
@@ -125,6 +137,10 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     const bool begins_line = meaning == XK_Return || meaning == XK_KP_Enter;
     const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     Known& before = cursor.before;
+    if (meaning == XK_Left && held & ShiftMask && !cursor.in_terminal)
+        return before.select(held & ControlMask);
+    const bool had_selected = before.remove_selected();
+    if (had_selected && (meaning == XK_BackSpace || meaning == XK_Delete)) return;
     if (begins_line || (cursor.in_terminal && typed == U' '))
         before.characters += '\n';
     else if (cursor.in_terminal)  // letters may be commands
@@ -210,7 +226,9 @@ std::string text_before_cursor(uint64_t window, int pid) {
         Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
         if (!works || cursor.pid != pid) cursor = {.pid = pid};
         cursor.earlier = cursor.before;
-        known->set_value(cursor.before.characters);
+        Known before = cursor.before;
+        before.remove_selected();
+        known->set_value(before.characters);
     });
     return asked ? answer.get() : "";
 }
