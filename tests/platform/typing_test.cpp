@@ -174,6 +174,7 @@ TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
              Case{false, {"Раз два."}, {"key shift+Left key shift+Left key BackSpace key Delete"}, "aaa aa"},
              Case{false, {"Раз два"}, {"key ctrl+shift+Left key 1"}, "aaa a"},
              Case{false, {"Раз."}, {"key shift+Left key Right"}, ""},
+             Case{false, {"Раз."}, {"key Home key shift+End key BackSpace"}, ""},
              Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
              Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
              Case{true, {"Раз."}, {"key space"}, "aaa.\n"},

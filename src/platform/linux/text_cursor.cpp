@@ -158,6 +158,7 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     else
         before = {};
     if (meaning == XK_End && !cursor.in_terminal) before.add(kLikely);  // of the line or, with Ctrl, of all
+    if (meaning == XK_End && held & ShiftMask) before.selected = before.characters.size();
 }
 
 // Of the window in front; null when the key leaves it where it is.
