@@ -59,8 +59,12 @@ LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error)
     };
     switch (error.problem) {
         case HttpProblem::timeout:
-        case HttpProblem::stalled:
-            return say("таймаут", "Модель молчит слишком долго — проверьте, что она запущена");
+        case HttpProblem::stalled: {
+            LlmError silence = say("таймаут", "Модель молчит слишком долго — проверьте, что она запущена");
+            if (is_slow(endpoint)) silence.text += ", или возьмите модель поменьше";
+            silence.timed_out = true;
+            return silence;
+        }
         case HttpProblem::connect:
             return say("подключение", "Не удалось подключиться к серверу");
         case HttpProblem::security:

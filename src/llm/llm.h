@@ -61,6 +61,7 @@ struct LlmError {
     std::string text;           // for the user; holds no secret
     uint64_t wait_seconds = 0;  // of a rate limit
     bool cancelled = false;
+    bool timed_out = false;
     std::string piece{};  // what came of an answer before it broke off
     // The service's own words. They may quote the user's text: they are for him alone, never for the log.
     std::string words{};

@@ -17,6 +17,7 @@ constexpr int64_t kMemory = 3600 * 1000;  // ms: the user may give his server mo
 constexpr size_t kBytesPerToken = 16;     // more than any text has: fewer tokens mean that the server cut it
 constexpr uint64_t kSmallestWindow = 1800;  // tokens; no server cuts less
 constexpr double kDenseText = 3;            // bytes a token; texts that are as dense have surely been read
+constexpr size_t kReadInTime = 4000;        // bytes; who is silent about less has died
 constexpr size_t kSampleBytes = 3000;       // so many that what a server adds hardly counts
 constexpr double kFarBelow = 0.7;
 
@@ -156,6 +157,9 @@ llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, 
         std::lock_guard lock(known_lock);
         known_models[name_of(run)].tells_limit = true;
     }
+    // A computer at home may not get through so much in time, and wouldn't the next time either.
+    if (!reply && reply.error().timed_out && llm::is_slow(run.endpoint) && text.size() > kReadInTime)
+        return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, reply.error().text});
     if (!reply || !was_cut(run, *reply, text)) return reply;
     return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, "Модель прочитала текст не целиком"});
 }

@@ -275,7 +275,9 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     if (!sent && status == 0) return std::unexpected(sent.error());
     if (status / 100 == 2) {
-        if (auto reply = answer.result(sent.has_value())) return std::move(*reply);
+        auto reply = answer.result(sent.has_value());
+        if (reply && !*reply && !sent && sent.error().timed_out) return std::unexpected(sent.error());
+        if (reply) return std::move(*reply);
         return ask_plainly(run, chat);
     }
     if (llm::give_way(chat, status, refusal)) return stream(run, chat);

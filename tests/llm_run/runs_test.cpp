@@ -6,6 +6,7 @@
 #include "config/config.h"
 #include "llm_run/excerpts.h"
 #include "llm_run/passes.h"
+#include "llm_run/run.h"
 #include "llm_run/services.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
@@ -185,6 +186,20 @@ TEST_F(Assistant, MakesPartsSmallerUntilTheyFit) {
     use("custom", {{"model", "tiny"}});
     EXPECT_THAT(summary()["error"].get<std::string>(),
                 StartsWith("Текст не помещается даже мелкими кусками"));
+}
+
+TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
+    auto ask = [&](const char* address, size_t bytes) {
+        use("custom", {{"base_url", address}});
+        auto run = llm_run::make_run(config::load(), emit, "summary", {.key = "/a.wav"});
+        auto silence = [](llm::ChatRequest& request) -> llm::LlmResult<llm::ChatReply> {
+            return std::unexpected(llm::connect_error(request.endpoint, {base::HttpProblem::timeout}));
+        };
+        return llm_run::ask_about(*run, std::string(bytes, 'a'), run->request({}, 8), silence).error().kind;
+    };
+    EXPECT_EQ(ask("http://192.168.0.2/v1", 12'000), llm::LlmErrorKind::too_long);
+    EXPECT_EQ(ask("http://192.168.0.2/v1", 3'000), llm::LlmErrorKind::network);
+    EXPECT_EQ(ask("https://llm.example/v1", 12'000), llm::LlmErrorKind::network);
 }
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
