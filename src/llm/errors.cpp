@@ -180,7 +180,7 @@ LlmError classify_http_error(int status, std::string_view text) {
                 "Сервер отвечает переадресацией. Укажите адрес, на который он ведёт, — обычно это тот же "
                 "адрес на https."};
     if (status >= 500 && status < 600)
-        return {LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status)};
+        return say(LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status));
     return say(status == 402 ? LlmErrorKind::no_credit : LlmErrorKind::other,
                fmt::format("Ошибка {}", status));
 }

@@ -201,7 +201,7 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest reques
         if (reply) return reply;
         if (reply.error().kind == llm::LlmErrorKind::upstream && hiccups < std::size(kHiccups)) {
             const uint64_t pause = kHiccups[hiccups++];
-            wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().text, pause));
+            wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().shown(), pause));
             continue;
         }
         if (reply.error().kind != llm::LlmErrorKind::rate_limit || refusals >= kRateLimits) return reply;
