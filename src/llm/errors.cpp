@@ -158,8 +158,8 @@ LlmError classify_http_error(int status, std::string_view text) {
         return LlmError{.kind = kind, .text = what + (message.empty() ? "" : ":"), .words = message};
     };
 
-    if ((status == 400 || status == 413) &&
-        (tells_overflow(error, lower) || lower.contains("reduce the length")))
+    if (status == 413 ||
+        (status == 400 && (tells_overflow(error, lower) || lower.contains("reduce the length"))))
         return {LlmErrorKind::too_long, "Текст не помещается в модель — попробую дробить мельче"};
     if (tells_no_credit(error, lower))
         return say(LlmErrorKind::no_credit,

@@ -82,6 +82,7 @@ TEST(Refusals, AreToldByTheirStatus) {
          "Текст не помещается"},
         {400, R"({"error":{"message":"Requested tokens exceed context window of 4096"}})",
          LlmErrorKind::too_long, "Текст не помещается"},
+        {413, R"({"error":"Request too large, limit 6000"})", LlmErrorKind::too_long, "Текст не помещается"},
         {500, overflow, LlmErrorKind::upstream, "Сервер провайдера отвечает ошибкой 500"},
         {500, R"({"error":"model requires more system memory"})", LlmErrorKind::upstream,
          "Сервер провайдера отвечает ошибкой 500: model requires more system memory"},
