@@ -83,6 +83,9 @@ struct ChatMessage {
 
 inline constexpr uint64_t kWindow = 8192;  // tokens that the local model server is asked to hold
 
+// Stands among the members that a server refuses when its model thinks although it is asked not to.
+inline constexpr const char* kThoughtlessness = "no thoughts";
+
 struct ChatRequest {
     AiEndpoint endpoint;
     std::string model;

@@ -199,6 +199,8 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest reques
         note_refused(run, request.refused);
         if (run.cancelled()) return std::unexpected(llm::cancelled_error());
         if (reply) return reply;
+        const bool thinks_unasked = reply.error().kind == llm::LlmErrorKind::only_thoughts && !request.think;
+        if (thinks_unasked && request.refused.emplace(llm::kThoughtlessness).second) continue;
         if (reply.error().kind == llm::LlmErrorKind::upstream && hiccups < std::size(kHiccups)) {
             const uint64_t pause = kHiccups[hiccups++];
             wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().shown(), pause));

@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kBodyLimit = 8 << 20;
 constexpr size_t kLineLimit = 1 << 20;
-constexpr size_t kEndlessReasoning = 10'000;  // bytes without a word of the answer
+constexpr size_t kEndlessReasoning = 30'000;  // bytes without a word of the answer
 
 constexpr seconds kLastWords{2};  // for what a server tells after the answer's end
 

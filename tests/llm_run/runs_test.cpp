@@ -202,6 +202,21 @@ TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
     EXPECT_EQ(ask("https://llm.example/v1", 12'000), llm::LlmErrorKind::network);
 }
 
+TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
+    save_record({{"utterances", {line(0, std::string(40'000, 'a'))}}});
+    server.otherwise([](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
+        const bool gets_through = body["max_tokens"] > 3000;
+        return FileServer::answer(200, Json{{"choices",
+                                             {{{"message", {{"content", gets_through ? "Итог." : ""}}},
+                                               {"finish_reason", gets_through ? "stop" : "length"}}}}}
+                                           .dump());
+    });
+    EXPECT_EQ(summary()["text"], "Итог.");
+    EXPECT_EQ(chat_bodies().size(), 4);  // only the first of two parts was asked about twice
+}
+
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     const std::string list = R"({"object":"list","data":[]})";
     server.put("/v1/models", list);
