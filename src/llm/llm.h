@@ -97,6 +97,9 @@ struct ChatRequest {
     std::set<std::string, std::less<>> refused{};  // members that a strict server doesn't take
 };
 
+// Why an answer is broken that came to its limit.
+inline constexpr std::string_view kRanOut = "модель упёрлась в потолок длины";
+
 struct ChatReply {
     std::optional<uint64_t> prompt_tokens;
     std::string text;      // without the model's thoughts

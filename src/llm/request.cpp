@@ -131,7 +131,7 @@ const Json& first_choice(const Json& answer) {
 std::string why_broken(std::string_view finish_reason) {
     const std::string reason = base::lower(finish_reason);
     auto tells = [&](auto... words) { return (reason.contains(words) || ...); };
-    if (ran_out(reason)) return "модель упёрлась в потолок длины";
+    if (ran_out(reason)) return std::string(kRanOut);
     if (tells("filter", "safety", "prohibited", "refusal")) return "сервис не пропустил текст дальше";
     if (tells("error")) return "сервис сообщил об ошибке";
     return {};

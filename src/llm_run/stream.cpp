@@ -287,6 +287,13 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     return std::unexpected(llm::refusal(run.endpoint, response));
 }
 
+// The limit has cut an answer that was far from it: thoughts had taken the rest.
+bool is_cut_by_thoughts(const LlmResult<ChatReply>& reply, const llm::ChatRequest& chat) {
+    constexpr size_t kLeastBytes = 2;  // of a token
+    return reply && reply->broken == llm::kRanOut && !chat.think &&
+           reply->text.size() < kLeastBytes * chat.answer_limit.value_or(0);
+}
+
 }  // namespace
 
 std::string text_to_keep(const ChatReply& reply) {
@@ -299,8 +306,13 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
     llm::ChatRequest chat = run.request(std::move(messages), run.endpoint.local_server ? 2048 : 2000);
     chat.think = run.think;
     chat.keep_loaded = keep_loaded;
-    return ask_about(run, text, std::move(chat),
-                     [&](llm::ChatRequest& request) { return stream(run, request); });
+    return ask_about(run, text, std::move(chat), [&](llm::ChatRequest& request) {
+        auto reply = stream(run, request);
+        if (!is_cut_by_thoughts(reply, request) || !request.refused.emplace(llm::kThoughtlessness).second)
+            return reply;
+        report(run, {.phase = "map", .note = "модель долго думала — даю ей больше места"});
+        return stream(run, request);
+    });
 }
 
 }  // namespace llm_run

@@ -215,6 +215,10 @@ TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
     });
     EXPECT_EQ(summary()["text"], "Итог.");
     EXPECT_EQ(chat_bodies().size(), 4);  // only the first of two parts was asked about twice
+
+    use("custom", {{"model", "another"}});  // gets half through
+    stream(piece("Пол") + R"(data: {"choices":[{"finish_reason":"length"}]})" + "\n");
+    EXPECT_EQ(chat()["text"], "Итог.");
 }
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
