@@ -15,13 +15,18 @@ constexpr size_t kShortestWord = 4;  // characters; numbers may be shorter
 constexpr double kEverywhere = 0.2;  // the share of lines from which on a word leads nowhere
 constexpr std::string_view kGap = "…";
 
-// Beginnings of words that ask, or that speak of the talk as a whole.
+// Beginnings of words that ask, that tell what to write, or that speak of the talk as a whole.
 constexpr std::array kAsking = std::to_array<std::string_view>(
-    {"какой", "какая",   "какое",  "какие",   "каких",    "каким", "когда",  "почему", "зачем",  "откуда",
-     "куда",  "сколько", "этот",   "этом",    "этого",    "была",  "было",   "были",   "быть",   "есть",
-     "если",  "чтобы",   "можно",  "нужно",   "говор",    "сказа", "расска", "обсуд",  "обсужд", "разгов",
-     "запис", "созвон",  "встреч", "расшифр", "конспект", "итог",  "кратк",  "главн",  "тема",   "темы",
-     "суть",  "what",    "when",   "where",   "which",    "about", "talk",   "said",   "summar"});
+    {"какой",  "какая",    "какое",    "какие",  "каких",    "каким",      "когда",   "почему",    "зачем",
+     "откуда", "куда",     "сколько",  "этот",   "этом",     "этого",      "была",    "было",      "были",
+     "быть",   "есть",     "если",     "чтобы",  "можно",    "нужно",      "говор",   "сказа",     "расска",
+     "обсуд",  "обсужд",   "разгов",   "запис",  "созвон",   "встреч",     "расшифр", "конспект",  "итог",
+     "кратк",  "главн",    "тема",     "темы",   "суть",     "what",       "when",    "where",     "which",
+     "about",  "talk",     "said",     "summar", "скаж",     "подскаж",    "напиш",   "выпиш",     "состав",
+     "сдела",  "перечисл", "найди",    "покаж",  "подготов", "оформ",      "объясн",  "пожалуйст", "список",
+     "списк",  "таблиц",   "протокол", "письм",  "задач",    "договоренн", "решен",   "решил",     "приня",
+     "вопрос", "проблем",  "предлож",  "участ",  "следующ",  "важн",       "самое",   "выводы",    "тезис",
+     "числа",  "цифр",     "даты"});
 
 // Russian words change at their end: what is left stands in all their forms.
 std::string stem_of(const std::string& word) {

@@ -471,7 +471,9 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
     EXPECT_THAT(find("Что по срокам?").value_or(""), HasSubstr("сдвинули"));
     EXPECT_THAT(find("Что с НДС?").value_or(""), HasSubstr("сверху"));
     EXPECT_THAT(find("Что с отчетом?").value_or(""), HasSubstr("готов"));
-    for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов"})
+    lines[97] = "скажем, напишите решение и список задач";
+    for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов",
+                              "Составь список задач", "Скажи, какие решения приняли", "Напиши письмо"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
 }
 
