@@ -98,12 +98,13 @@ public:
           language_(language_order(options)),
           plan_(std::move(plan)) {}
 
-    size_t pass() const { return text_limit(run_, usual_pass(run_.endpoint)); }
+    size_t pass() const { return std::min(most_, text_limit(run_, usual_pass(run_.endpoint))); }
 
     // So much was too long: less from now on, unless that is too little to be of any use.
-    LlmResult<void> give_way(size_t bytes) const {
+    LlmResult<void> give_way(size_t bytes) {
         if (bytes / 2 < kSmallestPass) return std::unexpected(too_small_model());
-        lower_text_limit(run_, std::min(pass(), bytes) / 2);
+        most_ = std::min(pass(), bytes) / 2;
+        lower_text_limit(run_, most_);
         return {};
     }
 
@@ -181,6 +182,7 @@ private:
     const SummaryOpts options_;
     const std::string_view language_;
     const std::function<std::string()> plan_;
+    size_t most_ = SIZE_MAX;  // bytes of a part; each try with more may cost a slow computer ten minutes
 };
 
 class Summary {

@@ -200,6 +200,21 @@ TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
     EXPECT_EQ(ask("http://192.168.0.2/v1", 12'000), llm::LlmErrorKind::too_long);
     EXPECT_EQ(ask("http://192.168.0.2/v1", 3'000), llm::LlmErrorKind::network);
     EXPECT_EQ(ask("https://llm.example/v1", 12'000), llm::LlmErrorKind::network);
+
+    // However long a run takes, it doesn't try larger ones again.
+    int refusals = 0;
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        clock.advance(std::chrono::hours(2));
+        if (request.size() > 15'000) return ++refusals, FileServer::answer(413, "");
+        return FileServer::answer(200, R"({"choices":[{"message":{"content":"Да."}}]})");
+    });
+    use("custom");
+    Json lines = Json::array();
+    for (int i = 0; i < 60; ++i) lines.push_back(line(i, std::to_string(i) + std::string(998, 'a')));
+    save_record({{"utterances", lines}});
+    EXPECT_EQ(summary()["text"], "Да.");
+    EXPECT_EQ(refusals, 1);
 }
 
 TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
