@@ -287,11 +287,10 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     return std::unexpected(llm::refusal(run.endpoint, response));
 }
 
-// The limit has cut an answer that was far from it: thoughts had taken the rest.
-bool is_cut_by_thoughts(const LlmResult<ChatReply>& reply, const llm::ChatRequest& chat) {
+// An answer that was cut far from its limit. Thoughts may have taken the rest, or the text left no room.
+bool is_cut_early(const LlmResult<ChatReply>& reply, size_t limit) {
     constexpr size_t kLeastBytes = 2;  // of a token
-    return reply && reply->broken == llm::kRanOut && !chat.think &&
-           reply->text.size() < kLeastBytes * chat.answer_limit.value_or(0);
+    return reply && reply->broken == llm::kRanOut && reply->text.size() < kLeastBytes * limit;
 }
 
 }  // namespace
@@ -306,13 +305,20 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
     llm::ChatRequest chat = run.request(std::move(messages), run.endpoint.local_server ? 2048 : 2000);
     chat.think = run.think;
     chat.keep_loaded = keep_loaded;
-    return ask_about(run, text, std::move(chat), [&](llm::ChatRequest& request) {
-        auto reply = stream(run, request);
-        if (!is_cut_by_thoughts(reply, request) || !request.refused.emplace(llm::kThoughtlessness).second)
-            return reply;
-        report(run, {.phase = "map", .note = "модель долго думала — даю ей больше места"});
+    const size_t limit = *chat.answer_limit;
+    auto reply = ask_about(run, text, std::move(chat), [&](llm::ChatRequest& request) {
+        auto first = stream(run, request);
+        if (run.think || !is_cut_early(first, limit) ||
+            !request.refused.emplace(llm::kThoughtlessness).second)
+            return first;
+        report(run, {.phase = "map", .note = "ответ оборвался — даю модели больше места"});
         return stream(run, request);
     });
+    constexpr size_t kLongText = 4000;  // bytes
+    const bool is_gateway = !llm::provider(run.endpoint.provider).fixed_base.empty();
+    if (is_cut_early(reply, limit) && text.size() > kLongText && !is_gateway)
+        return std::unexpected(LlmError{LlmErrorKind::too_long, "Текст не оставил места для ответа"});
+    return reply;
 }
 
 }  // namespace llm_run
