@@ -26,7 +26,7 @@ uint32_t limit_of_answer(const ChatRequest& request) {
     constexpr uint32_t kWords = 100;
     const uint32_t limit = *request.answer_limit;
     if (limit < kWords || !(request.think || request.refused.contains(kThoughtlessness))) return limit;
-    return limit + (request.endpoint.local_server ? 2000 : 6000);
+    return limit + (is_slow(request.endpoint) ? 2000 : 6000);
 }
 
 bool ran_out(std::string_view finish_reason) {

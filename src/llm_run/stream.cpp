@@ -2,6 +2,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "llm_run/run.h"
+#include "llm_run/server.h"
 
 // An answer that arrives in pieces: server-sent events, or one JSON object a line from the local model
 // server.
@@ -314,9 +315,7 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
         report(run, {.phase = "map", .note = "ответ оборвался — даю модели больше места"});
         return stream(run, request);
     });
-    constexpr size_t kLongText = 4000;  // bytes
-    const bool is_gateway = !llm::provider(run.endpoint.provider).fixed_base.empty();
-    if (is_cut_early(reply, limit) && text.size() > kLongText && !is_gateway)
+    if (is_cut_early(reply, limit) && text.size() > kLongText && !is_gateway(run))
         return std::unexpected(LlmError{LlmErrorKind::too_long, "Текст не оставил места для ответа"});
     return reply;
 }

@@ -56,7 +56,7 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
               Json::parse(R"({"max_tokens":9,"messages":[{"content":"1","role":"user"}],"model":"m",
                               "stream":true,"stream_options":{"include_usage":true},"temperature":0.2})"));
     chat.answer_limit = 2000;
-    EXPECT_EQ(llm::request_body(chat, true)["max_tokens"], 8000);  // its thoughts are a part of the answer
+    EXPECT_EQ(llm::request_body(chat, true)["max_tokens"], 4000);  // its thoughts are a part of the answer
     request = llm::prepare_chat(chat, false, std::chrono::seconds(5));
     EXPECT_EQ(request.url, "https://h/v1/chat/completions");
     EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));

@@ -239,19 +239,28 @@ TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
 // What was sent fits, but leaves hardly any room for an answer.
 TEST_F(Assistant, AnAnswerThatTheTextLeavesNoRoomForIsWrittenAboutParts) {
     const std::string answer(1500, 'x');
+    std::string begun = "xx";
     server.otherwise([&](const std::string& request) {
         if (!request.starts_with("POST")) return FileServer::answer(404, "");
         constexpr size_t kContext = 12'000;  // bytes
         const bool is_whole = request.size() + answer.size() <= kContext;
-        const Json choice{{"message", {{"content", is_whole ? answer : "xx"}}},
+        const Json choice{{"message", {{"content", is_whole ? answer : begun}}},
                           {"finish_reason", is_whole ? "stop" : "length"}};
         return FileServer::answer(200, Json{{"choices", {choice}}}.dump());
     });
     Json lines = Json::array();
-    for (int i = 0; i < 11; ++i) lines.push_back(line(i, std::to_string(i) + std::string(998, 'a')));
-    save_record({{"utterances", lines}});
+    auto add_lines = [&](int count) {
+        for (int i = 0; i < count; ++i)
+            lines.push_back(line(i, std::to_string(lines.size()) + std::string(998, 'a')));
+        save_record({{"utterances", lines}});
+    };
+    add_lines(11);
     EXPECT_EQ(summary()["text"], answer);
     EXPECT_EQ(chat()["text"], answer);
+    begun = "";  // nor for its first word
+    use("custom", {{"model", "another"}});
+    add_lines(20);
+    EXPECT_EQ(summary()["text"], answer);
 }
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
