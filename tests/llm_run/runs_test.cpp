@@ -98,6 +98,13 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
     EXPECT_EQ(bodies[0]["options"]["num_predict"], 1024);
     EXPECT_EQ(bodies[2]["messages"][1]["content"], std::string("Первая.\n\nВторая.") + kRussian);
 
+    // Of a part that a service doesn't let pass, nothing is told.
+    save_record({{"utterances", {line(0, std::string(12'289, 'b'))}}});
+    server.once("/api/chat", local_answer(""));
+    for (const char* text : {"Вторая.", "Итог."}) server.once("/api/chat", local_answer(text));
+    EXPECT_THAT(summary()["text"].get<std::string>(), StartsWith("Итог.\n\n— часть записи сюда не вошла"));
+    chat_bodies();
+
     // The server read 700 tokens of a text that has more: it cut it.
     save_record({{"utterances", {line(0, std::string(6'000, 'a') + std::string(6'000, 'b'))}}});
     for (uint64_t tokens : {700, 2000, 2000, 9}) server.once("/api/chat", local_answer("Да.", tokens));
