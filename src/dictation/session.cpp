@@ -159,7 +159,7 @@ void Session::keep_speech(const Samples& phrase) {
 void Session::recognise_phrases() {
     for (; !phrases_.empty(); phrases_.pop_front()) {
         auto piece = recognise(phrases_.front(), 60s);
-        if (!piece) piece = recognise(phrases_.front(), 60s);
+        if (!piece) piece = recognise(phrases_.front(), 300s);  // it may only have been too slow
         interim_.clear();
         if (!piece) {
             base::log_warn("фраза не распозналась даже повторно: {}", piece.error().text);
@@ -235,11 +235,16 @@ bool Session::recognise_whole() {
     // What stood on the screen isn't taken back: a model may lose sentences that it had heard one by one.
     if (count_words(*whole) * 5 < count_words(text_) * 4) return false;
     text_ = *whole;
+    recognition_error_.clear();
     return true;
 }
 
 void Session::deliver() {
-    if (options_.from_app) return report({.phase = kDone, .text = text_});
+    const bool lacks_phrase = !recognition_error_.empty();
+    const State end{.phase = lacks_phrase ? kFailed : kDone,
+                    .text = text_,
+                    .note = lacks_phrase ? "Распозналось не всё: " + recognition_error_ : ""};
+    if (options_.from_app) return report(end);
     const bool is_worth_keeping = has_words(text_);
     const char* place = options_.keep_history && is_worth_keeping ? ". Текст в Истории" : "";
     auto copy = [&] {
@@ -258,7 +263,7 @@ void Session::deliver() {
     }
     if (!inserted_ && !options_.clipboard && !options_.keep_history) copy();  // else it would be nowhere
     if (inserted_)
-        report({.phase = kDone, .text = text_});
+        report(end);
     else
         report({.phase = kFailed,
                 .text = text_,

@@ -59,8 +59,12 @@ LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error)
     };
     switch (error.problem) {
         case HttpProblem::timeout:
-        case HttpProblem::stalled:
-            return say("таймаут", "Модель молчит слишком долго — проверьте, что она запущена");
+        case HttpProblem::stalled: {
+            LlmError silence = say("таймаут", "Модель молчит слишком долго — проверьте, что она запущена");
+            if (is_slow(endpoint)) silence.text += ", или возьмите модель поменьше";
+            silence.timed_out = true;
+            return silence;
+        }
         case HttpProblem::connect:
             return say("подключение", "Не удалось подключиться к серверу");
         case HttpProblem::security:
@@ -154,8 +158,8 @@ LlmError classify_http_error(int status, std::string_view text) {
         return LlmError{.kind = kind, .text = what + (message.empty() ? "" : ":"), .words = message};
     };
 
-    if ((status == 400 || status == 413) &&
-        (tells_overflow(error, lower) || lower.contains("reduce the length")))
+    if (status == 413 ||
+        (status == 400 && (tells_overflow(error, lower) || lower.contains("reduce the length"))))
         return {LlmErrorKind::too_long, "Текст не помещается в модель — попробую дробить мельче"};
     if (tells_no_credit(error, lower))
         return say(LlmErrorKind::no_credit,
@@ -176,7 +180,7 @@ LlmError classify_http_error(int status, std::string_view text) {
                 "Сервер отвечает переадресацией. Укажите адрес, на который он ведёт, — обычно это тот же "
                 "адрес на https."};
     if (status >= 500 && status < 600)
-        return {LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status)};
+        return say(LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status));
     return say(status == 402 ? LlmErrorKind::no_credit : LlmErrorKind::other,
                fmt::format("Ошибка {}", status));
 }

@@ -62,7 +62,8 @@ struct LlmError {
     uint64_t wait_seconds = 0;  // of a rate limit
     bool cancelled = false;
     bool unreached = false;  // nothing was sent
-    std::string piece{};     // what came of an answer before it broke off
+    bool timed_out = false;
+    std::string piece{};  // what came of an answer before it broke off
     // The service's own words. They may quote the user's text: they are for him alone, never for the log.
     std::string words{};
 
@@ -83,6 +84,9 @@ struct ChatMessage {
 
 inline constexpr uint64_t kWindow = 8192;  // tokens that the local model server is asked to hold
 
+// Stands among the members that a server refuses when its model thinks although it is asked not to.
+inline constexpr const char* kThoughtlessness = "no thoughts";
+
 struct ChatRequest {
     AiEndpoint endpoint;
     std::string model;
@@ -93,6 +97,9 @@ struct ChatRequest {
     bool keep_loaded = false;
     std::set<std::string, std::less<>> refused{};  // members that a strict server doesn't take
 };
+
+// Why an answer is broken that came to its limit.
+inline constexpr std::string_view kRanOut = "модель упёрлась в потолок длины";
 
 struct ChatReply {
     std::optional<uint64_t> prompt_tokens;

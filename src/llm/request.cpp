@@ -21,6 +21,19 @@ bool is_set(const base::CancelFlag* flag) {
     return flag && flag->is_set();
 }
 
+// Thoughts count as a part of the answer. A question for a word or two is only to see what the server says.
+uint32_t limit_of_answer(const ChatRequest& request) {
+    constexpr uint32_t kWords = 100;
+    const uint32_t limit = *request.answer_limit;
+    if (limit < kWords || !(request.think || request.refused.contains(kThoughtlessness))) return limit;
+    return limit + (is_slow(request.endpoint) ? 2000 : 6000);
+}
+
+bool ran_out(std::string_view finish_reason) {
+    const std::string reason = base::lower(finish_reason);
+    return reason.contains("length") || reason.contains("max_tokens");
+}
+
 }  // namespace
 
 Json request_body(const ChatRequest& request, bool stream) {
@@ -31,13 +44,13 @@ Json request_body(const ChatRequest& request, bool stream) {
     if (request.endpoint.local_server) {
         body["keep_alive"] = request.keep_loaded ? Json("5m") : Json(0);
         body["options"] = {{"num_ctx", kWindow}, {"temperature", kTemperature}};
-        if (request.answer_limit) body["options"]["num_predict"] = *request.answer_limit;
+        if (request.answer_limit) body["options"]["num_predict"] = limit_of_answer(request);
         if (!request.think) body["think"] = false;
     } else {
         body["temperature"] = kTemperature;
         if (request.answer_limit)
             body[request.refused.contains("max_tokens") ? "max_completion_tokens" : "max_tokens"] =
-                *request.answer_limit;
+                limit_of_answer(request);
         if (!request.think) body["reasoning_effort"] = "none";
         // The gateways refuse a text that is too long; other servers may cut it, which only this shows.
         if (stream && provider(request.endpoint.provider).fixed_base.empty())
@@ -118,7 +131,7 @@ const Json& first_choice(const Json& answer) {
 std::string why_broken(std::string_view finish_reason) {
     const std::string reason = base::lower(finish_reason);
     auto tells = [&](auto... words) { return (reason.contains(words) || ...); };
-    if (tells("length", "max_tokens")) return "модель упёрлась в потолок длины";
+    if (ran_out(reason)) return std::string(kRanOut);
     if (tells("filter", "safety", "prohibited", "refusal")) return "сервис не пропустил текст дальше";
     if (tells("error")) return "сервис сообщил об ошибке";
     return {};
@@ -147,8 +160,9 @@ LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
     reply.prompt_tokens = prompt_tokens(endpoint, body);
     const std::string said = base::json_string(base::json_member(choice, "message"), "content");
     reply.text = without_thoughts(said);
-    reply.broken = why_broken(base::json_string(choice, local ? "done_reason" : "finish_reason"));
-    if (base::is_blank(said)) return std::unexpected(empty_answer());
+    const std::string finish = base::json_string(choice, local ? "done_reason" : "finish_reason");
+    reply.broken = why_broken(finish);
+    if (base::is_blank(said)) return std::unexpected(ran_out(finish) ? only_thoughts() : empty_answer());
     if (base::is_blank(reply.text)) return std::unexpected(only_thoughts());
     return reply;
 }

@@ -45,18 +45,25 @@ size_t count_lines(std::string_view text) {
     return static_cast<size_t>(std::ranges::count(text, '\n')) + 1;
 }
 
-// Whether a line below a text belongs to it or is a remark. A long text may come back as a letter in other
-// words; else what is left of it shows in the words.
-bool belongs_to(std::string_view text, std::string_view before, std::string_view line) {
-    constexpr size_t kLongText = 200, kLongWord = 4;  // characters
-    std::vector<std::string> words = words_of(line);
-    const size_t length = base::char_count(before);
-    if (length >= kLongText && base::char_count(text) * 3 < length * 2) return !words.empty();
+bool is_in_words_of(std::string_view before, std::string_view text) {
+    constexpr size_t kLongWord = 4;  // characters
+    std::vector<std::string> words = words_of(text);
     std::erase_if(words, [](const std::string& word) { return base::char_count(word) < kLongWord; });
     const std::vector<std::string> known = words_of(before);
     const auto found = std::ranges::count_if(
         words, [&](const std::string& word) { return std::ranges::find(known, word) != known.end(); });
     return found > 0 && 2 * found >= std::ssize(words);
+}
+
+// Whether a line below a text belongs to it or is a remark. A long text may come back as a letter, or in
+// another language; only below one that stands there whole and in its own words a remark shows by its words.
+bool belongs_to(std::string_view text, std::string_view before, std::string_view line) {
+    constexpr size_t kLongText = 200;  // characters
+    const size_t length = base::char_count(before);
+    const bool is_there =
+        !text.contains('\n') && base::char_count(text) * 3 >= length * 2 && is_in_words_of(before, text);
+    if (length >= kLongText && !is_there) return !words_of(line).empty();
+    return is_in_words_of(before, line);
 }
 
 // Nothing when a number is missing.

@@ -98,12 +98,15 @@ public:
           language_(language_order(options)),
           plan_(std::move(plan)) {}
 
-    size_t pass() const { return text_limit(run_, usual_pass(run_.endpoint)); }
+    bool has_left_out() const { return left_out_; }  // a part of which the model told nothing
+
+    size_t pass() const { return std::min(most_, text_limit(run_, usual_pass(run_.endpoint))); }
 
     // So much was too long: less from now on, unless that is too little to be of any use.
-    LlmResult<void> give_way(size_t bytes) const {
+    LlmResult<void> give_way(size_t bytes) {
         if (bytes / 2 < kSmallestPass) return std::unexpected(too_small_model());
-        lower_text_limit(run_, std::min(pass(), bytes) / 2);
+        most_ = std::min(pass(), bytes) / 2;
+        lower_text_limit(run_, most_);
         return {};
     }
 
@@ -131,6 +134,7 @@ public:
                 continue;
             }
             if (!reply) return std::unexpected(done > 0 ? with_rest_kept(reply.error()) : reply.error());
+            left_out_ |= reply->empty();
             if (!reply->empty()) {
                 answers_.keep(order, rest, part.size(), *reply);
                 told.push_back(std::move(*reply));
@@ -181,6 +185,8 @@ private:
     const SummaryOpts options_;
     const std::string_view language_;
     const std::function<std::string()> plan_;
+    bool left_out_ = false;
+    size_t most_ = SIZE_MAX;  // bytes of a part; each try with more may cost a slow computer ten minutes
 };
 
 class Summary {
@@ -222,6 +228,7 @@ public:
     }
 
     bool read_in_parts() const { return !is_talk_; }
+    bool lacks_part() const { return reader_.has_left_out(); }
 
 private:
     std::string plan() const {
@@ -311,6 +318,8 @@ LlmResult<std::string> summary_passes(const Run& run, const std::vector<std::str
     Summary summary(run, talk, order, options);
     auto written = summary.write();
     if (written && summary.read_in_parts()) end_question(run, order, talk);
+    if (written && summary.lacks_part())
+        written->append("\n\n— часть записи сюда не вошла: модель ничего о ней не ответила —");
     return written;
 }
 

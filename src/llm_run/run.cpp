@@ -199,12 +199,14 @@ llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest reques
         note_refused(run, request.refused);
         if (run.cancelled()) return std::unexpected(llm::cancelled_error());
         if (reply) return reply;
+        const bool thinks_unasked = reply.error().kind == llm::LlmErrorKind::only_thoughts && !request.think;
+        if (thinks_unasked && request.refused.emplace(llm::kThoughtlessness).second) continue;
         // After a login the line may still be missing.
         const bool stumbles =
             reply.error().kind == llm::LlmErrorKind::upstream || (run.automatic && reply.error().unreached);
         if (stumbles && hiccups < std::size(kHiccups)) {
             const uint64_t pause = kHiccups[hiccups++];
-            wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().text, pause));
+            wait(run, pause, fmt::format("{} — повторю через {} с", reply.error().shown(), pause));
             continue;
         }
         if (reply.error().kind != llm::LlmErrorKind::rate_limit || refusals >= kRateLimits) return reply;

@@ -71,8 +71,7 @@ bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent)
         return known_models[name_of(run)];
     }();
     const uint64_t tokens = reply.prompt_tokens.value_or(0);
-    const bool is_gateway = !llm::provider(run.endpoint.provider).fixed_base.empty();
-    if (tokens == 0 || is_gateway || known.tells_limit) return false;
+    if (tokens == 0 || is_gateway(run) || known.tells_limit) return false;
     if (tokens < sent.size() / kBytesPerToken) return true;
     // The local model server has the window that we ask for.
     const double density = static_cast<double>(sent.size()) / static_cast<double>(tokens);
@@ -126,6 +125,10 @@ void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, boo
     known_addresses[address] = {.base_url = endpoint.base_url, .local_server = endpoint.local_server};
 }
 
+bool is_gateway(const Run& run) {
+    return !llm::provider(run.endpoint.provider).fixed_base.empty();
+}
+
 size_t text_limit(const Run& run, size_t usual) {
     std::lock_guard lock(known_lock);
     const Model& model = known_models[name_of(run)];
@@ -156,6 +159,12 @@ llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, 
         std::lock_guard lock(known_lock);
         known_models[name_of(run)].tells_limit = true;
     }
+    // A computer at home may not get through so much in time, and wouldn't the next time either.
+    const bool is_too_slow = !reply && reply.error().timed_out && llm::is_slow(run.endpoint);
+    const bool left_no_room =
+        !reply && reply.error().kind == llm::LlmErrorKind::only_thoughts && !is_gateway(run);
+    if ((is_too_slow || left_no_room) && text.size() > kLongText)
+        return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, reply.error().text});
     if (!reply || !was_cut(run, *reply, text)) return reply;
     return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, "Модель прочитала текст не целиком"});
 }

@@ -2,6 +2,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "llm_run/run.h"
+#include "llm_run/server.h"
 
 // An answer that arrives in pieces: server-sent events, or one JSON object a line from the local model
 // server.
@@ -17,7 +18,7 @@ namespace {
 
 constexpr size_t kBodyLimit = 8 << 20;
 constexpr size_t kLineLimit = 1 << 20;
-constexpr size_t kEndlessReasoning = 10'000;  // bytes without a word of the answer
+constexpr size_t kEndlessReasoning = 30'000;  // bytes without a word of the answer
 
 constexpr seconds kLastWords{2};  // for what a server tells after the answer's end
 
@@ -275,7 +276,9 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     if (run.cancelled()) return std::unexpected(llm::cancelled_error());
     if (!sent && status == 0) return std::unexpected(sent.error());
     if (status / 100 == 2) {
-        if (auto reply = answer.result(sent.has_value())) return std::move(*reply);
+        auto reply = answer.result(sent.has_value());
+        if (reply && !*reply && !sent && sent.error().timed_out) return std::unexpected(sent.error());
+        if (reply) return std::move(*reply);
         return ask_plainly(run, chat);
     }
     if (llm::give_way(chat, status, refusal)) return stream(run, chat);
@@ -283,6 +286,12 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
     response.status = status;
     response.body = std::move(refusal);
     return std::unexpected(llm::refusal(run.endpoint, response));
+}
+
+// An answer that was cut far from its limit. Thoughts may have taken the rest, or the text left no room.
+bool is_cut_early(const LlmResult<ChatReply>& reply, size_t limit) {
+    constexpr size_t kLeastBytes = 2;  // of a token
+    return reply && reply->broken == llm::kRanOut && reply->text.size() < kLeastBytes * limit;
 }
 
 }  // namespace
@@ -297,8 +306,18 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
     llm::ChatRequest chat = run.request(std::move(messages), run.endpoint.local_server ? 2048 : 2000);
     chat.think = run.think;
     chat.keep_loaded = keep_loaded;
-    return ask_about(run, text, std::move(chat),
-                     [&](llm::ChatRequest& request) { return stream(run, request); });
+    const size_t limit = *chat.answer_limit;
+    auto reply = ask_about(run, text, std::move(chat), [&](llm::ChatRequest& request) {
+        auto first = stream(run, request);
+        if (run.think || !is_cut_early(first, limit) ||
+            !request.refused.emplace(llm::kThoughtlessness).second)
+            return first;
+        report(run, {.phase = "map", .note = "ответ оборвался — даю модели больше места"});
+        return stream(run, request);
+    });
+    if (is_cut_early(reply, limit) && text.size() > kLongText && !is_gateway(run))
+        return std::unexpected(LlmError{LlmErrorKind::too_long, "Текст не оставил места для ответа"});
+    return reply;
 }
 
 }  // namespace llm_run

@@ -350,6 +350,15 @@ TEST_F(Dictating, AFailedStartOrRecognitionShowsAndLeavesNothingStuck) {
     press();
     say("раз");
     EXPECT_EQ(finish()["note"], "Не распозналось: модель не скачана");
+    failures = 0;
+    factor = 100;  // too slow to hear the whole
+    press();
+    say("раз");
+    ASSERT_TRUE(eventually([&] { return states().back()["text"] == "Раз"; }));
+    failures = 2;
+    say("два");
+    EXPECT_EQ(finish()["note"], "Распозналось не всё: модель не скачана");
+    EXPECT_THAT(inserted, ElementsAre("Раз"));
 }
 
 TEST_F(Dictating, OurOwnPageSeesGuessesAndIsTheOnlyOneToGetTheText) {

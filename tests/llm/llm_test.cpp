@@ -55,6 +55,8 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
     EXPECT_EQ(llm::request_body(chat, true),
               Json::parse(R"({"max_tokens":9,"messages":[{"content":"1","role":"user"}],"model":"m",
                               "stream":true,"stream_options":{"include_usage":true},"temperature":0.2})"));
+    chat.answer_limit = 2000;
+    EXPECT_EQ(llm::request_body(chat, true)["max_tokens"], 4000);  // its thoughts are a part of the answer
     request = llm::prepare_chat(chat, false, std::chrono::seconds(5));
     EXPECT_EQ(request.url, "https://h/v1/chat/completions");
     EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));
@@ -82,7 +84,12 @@ TEST(Refusals, AreToldByTheirStatus) {
          "Текст не помещается"},
         {400, R"({"error":{"message":"Requested tokens exceed context window of 4096"}})",
          LlmErrorKind::too_long, "Текст не помещается"},
+        {413, R"({"error":"Request too large, limit 6000"})", LlmErrorKind::too_long, "Текст не помещается"},
         {500, overflow, LlmErrorKind::upstream, "Сервер провайдера отвечает ошибкой 500"},
+        {500, R"({"error":"model requires more system memory"})", LlmErrorKind::upstream,
+         "Сервер провайдера отвечает ошибкой 500: model requires more system memory"},
+        {502, "<html><title>Bad Gateway</title>", LlmErrorKind::upstream,
+         "Сервер провайдера отвечает ошибкой 502: Bad Gateway"},
         {422, overflow, LlmErrorKind::other, "Ошибка 422: This model's"},
         {422, "\xFF", LlmErrorKind::other, "Ошибка 422: \uFFFD"},
         {400, "", LlmErrorKind::other, "Ошибка 400"},

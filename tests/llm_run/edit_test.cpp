@@ -72,8 +72,9 @@ TEST_F(Assistant, EditsOnInLargePartsAfterAModelLostItself) {
 }
 
 TEST_F(Assistant, AnEditLosesNothingOfALongLine) {
-    std::string talk = "ну вот напиши ивану что смета готова ";
-    while (base::char_count(talk) < 200) talk += "и что мы ждём его ответа до пятницы ";
+    std::string talk = "ну вот напиши ивану что смета готова";
+    while (base::char_count(talk) < 200) talk += " и что мы ждём его ответа до пятницы";
+    const std::string english(200, 'x');
     struct Case {
         std::string before, answer, text;
         const char* finish = "stop";
@@ -86,6 +87,9 @@ TEST_F(Assistant, AnEditLosesNothingOfALongLine) {
         {four, "Вот:\n1. Раз.\n```\nНадеюсь, это поможет!", "Раз."},
         {talk, "1. Уважаемый Иван!\n\nНаправляем документ.", "Уважаемый Иван!\nНаправляем документ."},
         {talk, "1. " + talk + "\n\nЕсли нужно что-то ещё, скажите.", talk},
+        {talk, "1. Добрый день!\n\n" + talk + "\n\nС уважением,\nАнна",
+         "Добрый день!\n" + talk + "\nС уважением,\nАнна"},
+        {talk, "1. " + english + "\n\nWe wait for your reply.", english + "\nWe wait for your reply."},
     };
     for (const Case& c : cases) {
         save_record({{"utterances", {line(0, c.before)}}});

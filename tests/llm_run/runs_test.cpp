@@ -6,6 +6,7 @@
 #include "config/config.h"
 #include "llm_run/excerpts.h"
 #include "llm_run/passes.h"
+#include "llm_run/run.h"
 #include "llm_run/services.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
@@ -96,6 +97,13 @@ TEST_F(Assistant, ReadsALongRecordInParts) {
     EXPECT_EQ(bodies[0]["keep_alive"], "5m");
     EXPECT_EQ(bodies[0]["options"]["num_predict"], 1024);
     EXPECT_EQ(bodies[2]["messages"][1]["content"], std::string("Первая.\n\nВторая.") + kRussian);
+
+    // Of a part that a service doesn't let pass, nothing is told.
+    save_record({{"utterances", {line(0, std::string(12'289, 'b'))}}});
+    server.once("/api/chat", local_answer(""));
+    for (const char* text : {"Вторая.", "Итог."}) server.once("/api/chat", local_answer(text));
+    EXPECT_THAT(summary()["text"].get<std::string>(), StartsWith("Итог.\n\n— часть записи сюда не вошла"));
+    chat_bodies();
 
     // The server read 700 tokens of a text that has more: it cut it.
     save_record({{"utterances", {line(0, std::string(6'000, 'a') + std::string(6'000, 'b'))}}});
@@ -197,6 +205,81 @@ TEST_F(Assistant, ASummaryThatStartsByItselfWaitsForTheLine) {
         EXPECT_EQ(std::ranges::count_if(notes(), [](auto& note) { return note.starts_with("wait: "); }),
                   automatic ? 2 : 0);
     }
+}
+
+TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
+    auto ask = [&](const char* address, size_t bytes) {
+        use("custom", {{"base_url", address}});
+        auto run = llm_run::make_run(config::load(), emit, "summary", {.key = "/a.wav"});
+        auto silence = [](llm::ChatRequest& request) -> llm::LlmResult<llm::ChatReply> {
+            return std::unexpected(llm::connect_error(request.endpoint, {base::HttpProblem::timeout}));
+        };
+        return llm_run::ask_about(*run, std::string(bytes, 'a'), run->request({}, 8), silence).error().kind;
+    };
+    EXPECT_EQ(ask("http://192.168.0.2/v1", 12'000), llm::LlmErrorKind::too_long);
+    EXPECT_EQ(ask("http://192.168.0.2/v1", 3'000), llm::LlmErrorKind::network);
+    EXPECT_EQ(ask("https://llm.example/v1", 12'000), llm::LlmErrorKind::network);
+
+    // However long a run takes, it doesn't try larger ones again.
+    int refusals = 0;
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        clock.advance(std::chrono::hours(2));
+        if (request.size() > 15'000) return ++refusals, FileServer::answer(413, "");
+        return FileServer::answer(200, R"({"choices":[{"message":{"content":"Да."}}]})");
+    });
+    use("custom");
+    Json lines = Json::array();
+    for (int i = 0; i < 60; ++i) lines.push_back(line(i, std::to_string(i) + std::string(998, 'a')));
+    save_record({{"utterances", lines}});
+    EXPECT_EQ(summary()["text"], "Да.");
+    EXPECT_EQ(refusals, 1);
+}
+
+TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
+    save_record({{"utterances", {line(0, std::string(40'000, 'a'))}}});
+    server.otherwise([](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        const Json body = Json::parse(request.substr(request.find("\r\n\r\n") + 4));
+        const bool gets_through = body["max_tokens"] > 3000;
+        return FileServer::answer(200, Json{{"choices",
+                                             {{{"message", {{"content", gets_through ? "Итог." : ""}}},
+                                               {"finish_reason", gets_through ? "stop" : "length"}}}}}
+                                           .dump());
+    });
+    EXPECT_EQ(summary()["text"], "Итог.");
+    EXPECT_EQ(chat_bodies().size(), 4);  // only the first of two parts was asked about twice
+
+    use("custom", {{"model", "another"}});  // gets half through
+    stream(piece("Пол") + R"(data: {"choices":[{"finish_reason":"length"}]})" + "\n");
+    EXPECT_EQ(chat()["text"], "Итог.");
+}
+
+// What was sent fits, but leaves hardly any room for an answer.
+TEST_F(Assistant, AnAnswerThatTheTextLeavesNoRoomForIsWrittenAboutParts) {
+    const std::string answer(1500, 'x');
+    std::string begun = "xx";
+    server.otherwise([&](const std::string& request) {
+        if (!request.starts_with("POST")) return FileServer::answer(404, "");
+        constexpr size_t kContext = 12'000;  // bytes
+        const bool is_whole = request.size() + answer.size() <= kContext;
+        const Json choice{{"message", {{"content", is_whole ? answer : begun}}},
+                          {"finish_reason", is_whole ? "stop" : "length"}};
+        return FileServer::answer(200, Json{{"choices", {choice}}}.dump());
+    });
+    Json lines = Json::array();
+    auto add_lines = [&](int count) {
+        for (int i = 0; i < count; ++i)
+            lines.push_back(line(i, std::to_string(lines.size()) + std::string(998, 'a')));
+        save_record({{"utterances", lines}});
+    };
+    add_lines(11);
+    EXPECT_EQ(summary()["text"], answer);
+    EXPECT_EQ(chat()["text"], answer);
+    begun = "";  // nor for its first word
+    use("custom", {{"model", "another"}});
+    add_lines(20);
+    EXPECT_EQ(summary()["text"], answer);
 }
 
 TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
@@ -449,7 +532,10 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
     EXPECT_THAT(find("Что по срокам?").value_or(""), HasSubstr("сдвинули"));
     EXPECT_THAT(find("Что с НДС?").value_or(""), HasSubstr("сверху"));
     EXPECT_THAT(find("Что с отчетом?").value_or(""), HasSubstr("готов"));
-    for (const char* broad : {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов"})
+    lines[97] = "скажем, напишите решение и список задач за прошлый год";
+    for (const char* broad :
+         {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов", "Составь список задач",
+          "Скажи, какие решения приняли", "Напиши письмо", "Как прошла встреча?"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
 }
 

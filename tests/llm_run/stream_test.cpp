@@ -35,9 +35,8 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
          "Да\n\n— ответ оборван: модель упёрлась в потолок длины —", ""},
         {piece("Да") + event({{"finish_reason", "error"}}), "Да" + broken("сервис сообщил об ошибке"), ""},
         {"data: {\"error\":\"token=abcdefgh12345678\"}\n", "", "token=***"},
-        {thought(10'000) + piece("Да") + thought(20'000) + kDone, "Да", ""},
-        {thought(10'001), "", "Модель зациклилась в размышлениях"},
-        {thought(5) + kDone, "", "Модель всё обдумывала и не успела ответить."},
+        {thought(30'000) + piece("Да") + thought(20'000) + kDone, "Да", ""},
+        {thought(30'001), "", "Модель зациклилась в размышлениях"},
         {piece("\n<th") + piece("ink>Так.") + piece(" Вот.</think>\n\n# Д") + piece("а") + kDone, "# Да", ""},
         {piece("Так.</think>Да") + kDone, "Да", ""},  // the first mark was left out
         {piece("<think>Так."), "", "Модель всё обдумывала и не успела ответить."},
@@ -45,6 +44,9 @@ TEST_F(Assistant, SaysHowAStreamEnded) {
         {"{\"choices\":[{\"message\":\n{\"content\":\"Да\"}}]}", "Да", ""},  // a server without streams
         {"{\"error\":{}}", "", "ошибка провайдера"},
     };
+    for (int i = 0; i < 2; ++i) stream(thought(5) + kDone);  // the second time with more room
+    EXPECT_THAT(chat()["error"].get<std::string>(),
+                StartsWith("Модель всё обдумывала и не успела ответить."));
     for (const Case& expected : cases) {
         deltas.clear();
         stream(expected.lines);

@@ -164,6 +164,7 @@ TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
         std::vector<std::string> texts, then;
         std::string before;
     };
+    const std::string as_firefox = fmt::format("set_window --classname Navigator {}", window);
     int pid = 0;  // another program each time
     for (const Case& one : {
              Case{false, {"Раз.", "\b, два"}, {}, "aaa, aaa"},
@@ -171,9 +172,18 @@ TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
              Case{false, {"Раз.", "Два."}, {"key ctrl+z key ctrl+z"}, ""},
              Case{false, {"Раз два "}, {"key ctrl+BackSpace"}, "aaa "},
              Case{false, {"Раз."}, {"key Delete"}, "aaa."},
+             Case{false, {"Раз два."}, {"key shift+Left key shift+Left key BackSpace key Delete"}, "aaa aa"},
+             Case{false, {"Раз два"}, {"key ctrl+shift+Left key 1"}, "aaa a"},
+             Case{false, {"Раз."}, {"key shift+Left key Right"}, ""},
+             Case{false, {"Раз."}, {"key Home key shift+End key BackSpace"}, ""},
              Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
              Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
              Case{true, {"Раз."}, {"key space"}, "aaa.\n"},
+             Case{false,
+                  {"Раз два."},
+                  {as_firefox, "key ctrl+BackSpace"},
+                  "aaa aaa"},  // from the next text on
+             Case{false, {"Раз два."}, {"key ctrl+BackSpace"}, "aaa "},
          }) {
         SCOPED_TRACE(one.texts.back() + (one.then.empty() ? "" : ", " + one.then.back()));
         ++pid;

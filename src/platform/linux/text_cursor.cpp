@@ -30,12 +30,39 @@ char kind_of(char32_t character) {
     return base::ends_word(character) ? ')' : '(';
 }
 
+// Ctrl takes a word at once. In Firefox the marks behind it go along, elsewhere they are a word of their own.
+enum class Unit { character, word, word_with_marks };
+
+void remove_last(std::string& characters, Unit unit) {
+    const bool word = unit != Unit::character;
+    while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
+    const size_t end = characters.find_last_not_of(".,:;!?)");
+    if (unit == Unit::word_with_marks && end != characters.npos && characters[end] == 'a')
+        characters.resize(end + 1);
+    const bool is_letter = characters.back() == 'a';
+    do characters.pop_back();
+    while (word && !characters.empty() && characters.back() != ' ' &&
+           (characters.back() == 'a') == is_letter);
+}
+
 // What text_before_cursor tells, and where in it each text begins.
 struct Known {
     std::string characters;
     std::vector<size_t> texts;
+    size_t selected = 0;  // of the last characters
 
+    // With Shift and Left, so that it goes or the next text takes its place.
+    void select(Unit unit) {
+        std::string rest = characters.substr(0, characters.size() - selected);
+        if (!rest.empty()) remove_last(rest, unit);
+        selected = characters.size() - rest.size();
+    }
+    bool remove_selected() {
+        characters.resize(characters.size() - selected);
+        return std::exchange(selected, 0) > 0;
+    }
     void add(std::u32string_view text) {
+        remove_selected();
         texts.push_back(characters.size());
         for (char32_t character : text)
             if (character != U'\b')
@@ -61,6 +88,7 @@ constexpr std::u32string_view kLikely = U"aaaaaaaa)";
 struct Cursor {
     int pid = 0;
     bool in_terminal = false;
+    Unit word = Unit::word;
     Known before{};
     Known earlier{};  // the same when the next text was begun
 };
@@ -107,15 +135,6 @@ bool leaves_cursor(size_t key, unsigned held) {
     return held == ControlMask && (key == kB || key == kI || key == kU);
 }
 
-// A character, or with Ctrl a word or the marks behind it.
-void remove_last(std::string& characters, bool word) {
-    while (word && characters.size() > 1 && characters.back() == ' ') characters.pop_back();
-    const bool is_letter = characters.back() == 'a';
-    do characters.pop_back();
-    while (word && !characters.empty() && characters.back() != ' ' &&
-           (characters.back() == 'a') == is_letter);
-}
-
 void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     constexpr size_t kZ = 52, kV = 55;  // in layouts without Latin letters
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
@@ -124,13 +143,17 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     };
     const bool begins_line = meaning == XK_Return || meaning == XK_KP_Enter;
     const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const Unit unit = held & ControlMask ? cursor.word : Unit::character;
     Known& before = cursor.before;
+    if (meaning == XK_Left && held & ShiftMask && !cursor.in_terminal) return before.select(unit);
+    const bool had_selected = before.remove_selected();
+    if (had_selected && (meaning == XK_BackSpace || meaning == XK_Delete)) return;
     if (begins_line || (cursor.in_terminal && typed == U' '))
         before.characters += '\n';
     else if (cursor.in_terminal)  // letters may be commands
         before = {};
     else if (meaning == XK_BackSpace && !before.characters.empty())
-        remove_last(before.characters, held & ControlMask);
+        remove_last(before.characters, unit);
     else if (is_command(XK_z, kZ))
         before.undo();
     else if (is_command(XK_v, kV))
@@ -142,6 +165,7 @@ void follow(Cursor& cursor, Display* display, size_t key, unsigned held) {
     else
         before = {};
     if (meaning == XK_End && !cursor.in_terminal) before.add(kLikely);  // of the line or, with Ctrl, of all
+    if (meaning == XK_End && held & ShiftMask) before.selected = before.characters.size();
 }
 
 // Of the window in front; null when the key leaves it where it is.
@@ -210,7 +234,9 @@ std::string text_before_cursor(uint64_t window, int pid) {
         Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
         if (!works || cursor.pid != pid) cursor = {.pid = pid};
         cursor.earlier = cursor.before;
-        known->set_value(cursor.before.characters);
+        Known before = cursor.before;
+        before.remove_selected();
+        known->set_value(before.characters);
     });
     return asked ? answer.get() : "";
 }
@@ -220,6 +246,9 @@ void watch_cursor(uint64_t window, std::string_view text, bool is_terminal) {
         if (!native::catch_up_with_keys()) return;
         Cursor& cursor = cursors[static_cast<xcb_window_t>(window)];
         cursor.in_terminal = is_terminal;
+        const bool is_firefox =
+            cursor_server().text(static_cast<xcb_window_t>(window), "WM_CLASS").starts_with("Navigator");
+        cursor.word = is_firefox ? Unit::word_with_marks : Unit::word;
         cursor.before = cursor.earlier;
         cursor.before.add(text);
     });
