@@ -82,7 +82,7 @@ base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     if (shows) status_ = {"downloading", release->version, release->notes};
     lock.unlock();
     if (shows) announce_status();
-    auto package = download(*release);
+    auto package = download(*release, begun_);
     lock.lock();
     if (!package) {
         base::log_error("updater download: {}", package.error().text);

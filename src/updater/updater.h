@@ -23,6 +23,10 @@ struct Update {
     std::string package;  // a tar.gz whose signature was checked
 };
 
+struct BegunPackage {  // what came before the line broke
+    std::string signature, bytes;
+};
+
 struct UpdateStatus {
     std::string stage = "idle";  // "checking", "downloading", "ready"
     std::string version, notes;
@@ -57,6 +61,7 @@ private:
     bool check_running_ = false, asked_ = false, latest_logged_ = false;
     std::string failed_;   // the signature of the release that couldn't be downloaded
     base::Error failure_;  // and why not
+    BegunPackage begun_;   // belongs to the check that runs
 };
 
 // Checks every five minutes while the settings want it. A build without an update host returns at once.

@@ -20,13 +20,14 @@ const base64 = (file) => readFileSync(file).toString('base64');
 const press = (app, label) => click(app, `[aria-label="${label}"]`);
 const shows = (app, text) => until(async () => (await app.evaluate('document.body.innerText')).replaceAll('\u00a0', ' ').includes(text), text);
 
-/** An update host with a key pair. `files` is path → content or status. */
+/** An update host with a key pair. `files` is path → content, status or handler. */
 async function startHost(t) {
   const folder = mkdtempSync(join(tmpdir(), 'korvel-updates-'));
   const files = {};
-  const server = createServer(({ url }, reply) => {
-    const file = files[url] ?? 404;
-    if (typeof file === 'number') reply.writeHead(file).end();
+  const server = createServer((request, reply) => {
+    const file = files[request.url] ?? 404;
+    if (typeof file === 'function') file(request, reply);
+    else if (typeof file === 'number') reply.writeHead(file).end();
     else reply.end(file);
   });
   await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
@@ -76,6 +77,13 @@ test('only a newer package with our signature is kept, and a build folder is not
 
   host.files[FIRST] = 503;
   host.offer(NEXT, file, { at: SECOND });
+  const whole = host.files['/package'];
+  host.files['/package'] = ({ headers }, reply) => {  // over a line that breaks off again and again
+    const from = Number(headers.range?.match(/bytes=(\d+)-/)[1] || 0);
+    reply.writeHead(from ? 206 : 200, { 'content-length': whole.length - from });
+    reply.write(whole.subarray(from, from + 4), () => reply.destroy());
+  };
+  for (let tries = 1; tries * 4 < whole.length; ++tries) await check('update:error');
   assert.deepEqual(await check('update:ready'), { version: NEXT, notes: '<b>Быстрее</b>' });
   host.files[SECOND] = 503;
   await check('update:error');
