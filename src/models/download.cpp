@@ -181,6 +181,10 @@ private:
         constexpr int kNoSuchRange = 416;
         if (response.status >= 300 && response.status != kNoSuchRange)
             return std::unexpected(status_error(response.status));
+        if (response.status == 200 && response.header("content-type").starts_with("text/html"))
+            return std::unexpected(
+                DownloadError{.text = "вместо файла ответила чужая страница — возможно, сеть просит войти",
+                              .transient = can_go_on()});
         // It was asked to go on with the very same file.
         const std::string refused = can_go_on() ? state_ : "";
         discard();
