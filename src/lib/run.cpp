@@ -99,7 +99,10 @@ ui_close::Services close_services(App& app) {
         .recording = [&app] { return app.calls.is_recording() || app.calls.hooks.about_to_film(); },
         .stop_listening =
             [&app] {
-                base::run_on_pool([&app] { app.monitors.stop(); });
+                base::run_on_pool([&app] {
+                    app.monitors.stop();
+                    live_filters::remove_test_recording();
+                });
                 app.dictation.page_closed();
             },
         .close_window = shell::close_main_window,
