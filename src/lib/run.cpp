@@ -265,6 +265,7 @@ int run(Arguments arguments) {
     choose_inference_threads();
     log_uncaught_exceptions();
     base::set_user_agent(fmt::format("{}/{}", platform::kApplicationName, platform::kVersion));
+    base::set_proxy_finder(platform::proxy_for);
 
     App& app = *new App(std::move(arguments));  // threads may use it to the very end
     std::error_code error;
