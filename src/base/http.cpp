@@ -114,6 +114,9 @@ HttpError error_of(CURLcode code) {
         case CURLE_HTTP2_STREAM:
             return {HttpProblem::partial, "соединение оборвалось", true};
         case CURLE_PEER_FAILED_VERIFICATION:
+            return {HttpProblem::security,
+                    "сертификат сервера не прошёл проверку — возможно, на компьютере неверная дата или сеть "
+                    "просит войти"};
         case CURLE_SSL_CONNECT_ERROR:
         case CURLE_SSL_CERTPROBLEM:
         case CURLE_SSL_CIPHER:

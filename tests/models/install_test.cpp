@@ -116,6 +116,9 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
 }
 
 TEST_F(ModelsTest, ComponentsAreInstalledAsFarAsPossible) {
+    EXPECT_EQ(models::download_all(emit, models::kSpeechModel | models::kSpeakerModels).error().text,
+              "модель разделения по спикерам, модель распознавания речи: на сервере нет такой модели");
+
     // The speaker models arrive though the speech model doesn't.
     pin("diarization/segmentation-3.0.onnx", "s");
     server.put(
