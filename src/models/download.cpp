@@ -302,7 +302,10 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
 
 uint64_t model_file_size(std::string_view repo, std::string_view file) {
     if (model_place(repo).empty()) return 0;
-    auto response = base::http_send({.method = "HEAD", .url = hub_file_url(repo, file).url, .redirects = 10});
+    auto response = base::http_send({.method = "HEAD",
+                                     .url = hub_file_url(repo, file).url,
+                                     .redirects = 10,
+                                     .stall_limit = base::milliseconds(10'000)});
     if (!response || response->status != 200) return 0;
     return base::parse_int<uint64_t>(response->header("content-length")).value_or(0);
 }

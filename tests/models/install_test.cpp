@@ -68,6 +68,7 @@ TEST_F(ModelsTest, WhisperCountsOnlyWhenItIsWhole) {
     };
     server.once("/" + repo + "/resolve/main/onnx/encoder_model_int8.onnx", FileServer::answer(401, ""));
     EXPECT_EQ(error(), "на сервере нет такой модели");
+    EXPECT_EQ(server.looks, 1) << "without a line each one would take its time";
     for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
                              "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
         serve(repo, file, file);
