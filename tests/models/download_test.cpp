@@ -23,6 +23,8 @@ TEST_F(ModelsTest, FailedDownloadLeavesWhatWasThere) {
         {FileServer::answer(200, "changed"), good_digest,
          "контрольная сумма не совпала — компонент не установлен; повторите загрузку"},
         {FileServer::answer(304, ""), "", "сервер ответил ошибкой 304"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 900000000000000\r\n\r\nx", "",
+         "на диске не хватает места, нужно 900000100 МБ"},
         {kForeignPage, "", "вместо файла ответила чужая страница — возможно, сеть просит войти"},
     };
     for (const auto& test : cases) {
