@@ -182,8 +182,9 @@ void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
     curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
-    if (const std::string proxy = proxy_for(request.url); !proxy.empty())
-        curl_easy_setopt(handle, CURLOPT_PROXY, proxy.c_str());
+    std::string proxy = proxy_for(request.url);
+    if (proxy.starts_with("socks5:")) proxy.insert(6, "h");  // names are looked up behind it, too
+    if (!proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, proxy.c_str());
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
     curl_easy_setopt(handle, CURLOPT_HEADERDATA, &transfer);
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);

@@ -103,8 +103,7 @@ std::string proxy_for(const std::string& address) {
     const std::string first = found && *found ? *found : "";
     g_strfreev(found);
     if (first.starts_with("direct:")) return {};
-    for (std::string_view socks : {"socks://", "socks5://"})  // names are looked up behind it
-        if (first.starts_with(socks)) return "socks5h://" + first.substr(socks.size());
+    if (first.starts_with("socks:")) return "socks5" + first.substr(5);
     return first;
 }
 
