@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "platform/identity.h"
 #include "shell/shell.h"
 #include "updater/release.h"
@@ -112,6 +113,8 @@ void PendingUpdate::check(bool announce) {
         return fetch_newer(is_news);
     }();
     if (!asked && !is_news) return;
+    if (asked && !shell::main_window_exists() && !fetched.value_or(false))  // from the tray
+        platform::notify("Обновления", fetched ? "У вас последняя версия" : fetched.error().text);
     if (!fetched)
         emit_("update:error", {{"message", fetched.error().text}});
     else if (*fetched)

@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, PROGRAM, ROOT, VERSION, click, until } from './korvel.mjs';
+import { hearNotices } from './notices.mjs';
 import { run } from './programs.mjs';
 import { chooseInTray, trayMenu } from './tray.mjs';
 
@@ -65,6 +66,15 @@ test('only a newer package with our signature is kept, and a build folder is not
     host.offer(version, file);
     await check('update:none');
   }
+  const told = await hearNotices(t);
+  await app.call('set_config_value', { key: 'dictation.enabled', value: true });  // the program outlives its window
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  await chooseInTray(app, 'Проверить обновление');
+  await told('У вас последняя версия');
+  await app.launch().exit;
+  await until(() => app.evaluate('!!window.korvel && document.readyState === "complete"').catch(() => false), 'the new window');
+
   host.offer(NEXT, file, { key: 'other' });
   assert.match((await check('update:error')).message, /чужим ключом/);
   host.offer(NEXT, file, { forge: (text) => text.replace('trusted comment: timestamp', 'trusted comment: Timestamp') });
