@@ -230,7 +230,7 @@ App::App(Arguments command_line)
       capture(calls),
       controls(capture),
       dictation({.emit = emit_to_all, .recogniser = dictation::recogniser_of(live_asr)}),
-      update(emit_to_all),
+      update(emit_to_all, [] { return updater::check_replaceable(base::own_program().parent_path()); }),
       close(close_services(*this)),
       state{
           .close = close,

@@ -79,6 +79,11 @@ base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     if (!is_news && !asked_ && !failure_.no_answer())
         return std::unexpected(failure_);  // it would fail again
     base::log_info("updater: найдена версия {}", release->version);
+    if (auto possible = installable_(); !possible) {
+        failed_ = release->signature;
+        failure_ = {fmt::format("вышла версия {}, но {}", release->version, possible.error().text)};
+        return std::unexpected(failure_);
+    }
     const bool shows = is_news || asked_;
     if (shows) status_ = {"downloading", release->version, release->notes};
     lock.unlock();

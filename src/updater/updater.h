@@ -35,7 +35,10 @@ struct UpdateStatus {
 // From any thread.
 class PendingUpdate {
 public:
-    explicit PendingUpdate(platform::Emit emit) : emit_(std::move(emit)) {}
+    // installable: whether this copy can be replaced at all; else a newer version is only told of.
+    explicit PendingUpdate(
+        platform::Emit emit, std::function<base::Result<>()> installable = [] { return base::Result<>(); })
+        : emit_(std::move(emit)), installable_(std::move(installable)) {}
 
     // Blocks, download included; one at a time. announce: the user asked and hears of every outcome. Else
     // only a newer version shows, and once that it can't be had.
@@ -55,6 +58,7 @@ private:
     void announce_status();
 
     platform::Emit emit_;
+    std::function<base::Result<>()> installable_;
     mutable std::mutex mutex_;
     std::shared_ptr<const Update> downloaded_;
     UpdateStatus status_;

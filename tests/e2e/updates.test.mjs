@@ -1,6 +1,6 @@
 // Packages are made by the real script and signed by the real minisign.
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { machine, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -51,11 +51,15 @@ async function startHost(t) {
   return { files, path, offer, env: { KORVEL_ENDPOINTS: path('endpoints.json') } };
 }
 
-test('only a newer package with our signature is kept, and a build folder is not replaced', async (t) => {
+test('only a newer package with our signature is kept, and a copy that was installed otherwise is not replaced', async (t) => {
   const host = await startHost(t);
   const file = host.path('package');
   writeFileSync(file, 'a package');
-  const app = await Korvel.start(t, { settings: BY_HAND, env: host.env });
+  const [program, mark] = ['apps/korvel', 'apps/package.txt'].map(host.path);
+  mkdirSync(dirname(program));
+  copyFileSync(PROGRAM, program);
+  writeFileSync(mark, '');
+  const app = await Korvel.start(t, { program, settings: BY_HAND, env: host.env });
   const stage = async () => (await app.call('get_update_status')).stage;
   const check = async (outcome) => {
     await app.call('check_update_now');
@@ -99,9 +103,13 @@ test('only a newer package with our signature is kept, and a build folder is not
   await check('update:error');
   assert.equal(await stage(), 'ready');
 
+  rmSync(mark);
   await press(app, 'Обновление приложения');
   await shows(app, 'не обновляется сама');
   assert.equal(await stage(), 'ready');
+  host.offer('99.0.0', file);
+  delete host.files['/package'];
+  assert.match((await check('update:error')).message, /^вышла версия 99.0.0, но эта копия программы не обновляется сама/);
 });
 
 test('an installed copy updates itself from the tray and comes back there with its settings', async (t) => {
