@@ -18,6 +18,7 @@ namespace {
 
 std::mutex agent_mutex;
 std::string user_agent;
+std::function<std::string(const std::string&)> find_proxy;  // guarded by it, too
 
 struct Transfer {
     const HttpRequest& request;
@@ -113,6 +114,9 @@ HttpError error_of(CURLcode code) {
         case CURLE_HTTP2_STREAM:
             return {HttpProblem::partial, "соединение оборвалось", true};
         case CURLE_PEER_FAILED_VERIFICATION:
+            return {HttpProblem::security,
+                    "сертификат сервера не прошёл проверку — возможно, на компьютере неверная дата или сеть "
+                    "просит войти"};
         case CURLE_SSL_CONNECT_ERROR:
         case CURLE_SSL_CERTPROBLEM:
         case CURLE_SSL_CIPHER:
@@ -178,6 +182,9 @@ void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
     curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+    std::string proxy = proxy_for(request.url);
+    if (proxy.starts_with("socks5:")) proxy.insert(6, "h");  // names are looked up behind it, too
+    if (!proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, proxy.c_str());
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
     curl_easy_setopt(handle, CURLOPT_HEADERDATA, &transfer);
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
@@ -226,6 +233,20 @@ std::string HttpResponse::header(std::string_view name) const {
 void set_user_agent(std::string agent) {
     std::lock_guard lock(agent_mutex);
     user_agent = std::move(agent);
+}
+
+void set_proxy_finder(std::function<std::string(const std::string&)> find) {
+    std::lock_guard lock(agent_mutex);
+    find_proxy = std::move(find);
+}
+
+std::string proxy_for(const std::string& address) {
+    const auto url = parse_url(address);
+    std::unique_lock lock(agent_mutex);
+    const auto find = find_proxy;
+    lock.unlock();
+    if (!find || !url || is_loopback(*url) || is_private(*url)) return {};
+    return find(Url{.scheme = url->scheme, .host = url->host, .path = "/", .port = url->port}.text());
 }
 
 std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {

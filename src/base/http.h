@@ -87,6 +87,12 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request);
 
 void set_user_agent(std::string agent);  // of every request without such a header
 
+// The proxy on the way to an address, "" for none: children that fetch something themselves need it, too.
+// Computers near by are reached without. The finder is asked for an address without its path, from any
+// thread.
+std::string proxy_for(const std::string& address);
+void set_proxy_finder(std::function<std::string(const std::string& address)> find);
+
 struct Url {
     std::string scheme, user, host, path, query, fragment;  // host in lower case; brackets of IPv6 kept
     int port = 0;                                           // 0: the scheme's own

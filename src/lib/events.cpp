@@ -53,6 +53,7 @@ void wind_down(App& app) {
               {.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
               {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }},
               [&] { return !app.jobs.delivers; });
+    live_filters::remove_test_recording();
 }
 
 void stop_or_capture(App& app) {

@@ -99,7 +99,10 @@ ui_close::Services close_services(App& app) {
         .recording = [&app] { return app.calls.is_recording() || app.calls.hooks.about_to_film(); },
         .stop_listening =
             [&app] {
-                base::run_on_pool([&app] { app.monitors.stop(); });
+                base::run_on_pool([&app] {
+                    app.monitors.stop();
+                    live_filters::remove_test_recording();
+                });
                 app.dictation.page_closed();
             },
         .close_window = shell::close_main_window,
@@ -228,7 +231,7 @@ App::App(Arguments command_line)
       capture(calls),
       controls(capture),
       dictation({.emit = emit_to_all, .recogniser = dictation::recogniser_of(live_asr)}),
-      update(emit_to_all),
+      update(emit_to_all, [] { return updater::check_replaceable(base::own_program().parent_path()); }),
       close(close_services(*this)),
       state{
           .close = close,
@@ -263,6 +266,7 @@ int run(Arguments arguments) {
     choose_inference_threads();
     log_uncaught_exceptions();
     base::set_user_agent(fmt::format("{}/{}", platform::kApplicationName, platform::kVersion));
+    base::set_proxy_finder(platform::proxy_for);
 
     App& app = *new App(std::move(arguments));  // threads may use it to the very end
     std::error_code error;

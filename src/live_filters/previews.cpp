@@ -170,7 +170,13 @@ void remove_previews(std::string_view key) {
         base::remove_with_contents(piece);
 }
 
+void remove_test_recording() {
+    remove_previews(record_files::kDefaultsKey);
+    base::remove_with_contents(test_recording_folder());
+}
+
 void remove_old_previews() {
+    remove_test_recording();
     const fs::path ours = preview_folder();
     for (const fs::path& folder : entries_named(ours.parent_path(), kFolderPrefix))
         if (folder != ours) base::remove_with_contents(folder);

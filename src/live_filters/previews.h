@@ -40,5 +40,6 @@ private:
 
 void remove_old_previews();                  // those of the program's earlier runs
 void remove_previews(std::string_view key);  // of a record that goes
+void remove_test_recording();                // with its previews; only an open window has a use for it
 
 }  // namespace live_filters

@@ -42,7 +42,7 @@ struct WavHeader {
 static_assert(sizeof(WavHeader) == 44);
 
 fs::path filter_test_path(std::string_view track) {
-    return config::data_dir() / "work" / "filter-test" / fmt::format("{}.wav", track);
+    return test_recording_folder() / fmt::format("{}.wav", track);
 }
 
 // One source while it is recorded.
@@ -84,9 +84,13 @@ private:
 
 }  // namespace
 
+fs::path test_recording_folder() {
+    return config::data_dir() / "work" / "filter-test";
+}
+
 Result<base::Json> filters_test_record(std::optional<uint64_t> wanted) {
     const uint64_t seconds = std::clamp<uint64_t>(wanted.value_or(kUsualSeconds), 1, kMostSeconds);
-    if (auto made = base::make_private_folder(filter_test_path("mic").parent_path()); !made)
+    if (auto made = base::make_private_folder(test_recording_folder()); !made)
         return base::fail("Папка для проверки не создалась: {}", made.error().text);
 
     // In step, since the page plays the two together.

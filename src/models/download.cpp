@@ -15,6 +15,7 @@
 #include "base/threads.h"
 #include "base/time.h"
 #include "models/verify.h"
+#include "platform/volumes.h"
 
 namespace models {
 
@@ -26,6 +27,7 @@ constexpr base::milliseconds kLongestPause{10'000};
 constexpr int64_t kTellEveryMs = 50;           // a fast download comes in thousands of pieces a second
 constexpr base::milliseconds kSilence{5'000};  // the line counts as gone then
 constexpr base::milliseconds kStall{20'000}, kLongestStall{600'000};  // the latter where all would begin anew
+constexpr uint64_t kLeftFree = 100'000'000;                           // bytes, for the other programs
 
 std::mutex line_mutex;
 std::function<void(bool)> tell_line;  // these are guarded by line_mutex
@@ -181,6 +183,10 @@ private:
         constexpr int kNoSuchRange = 416;
         if (response.status >= 300 && response.status != kNoSuchRange)
             return std::unexpected(status_error(response.status));
+        if (response.status == 200 && response.header("content-type").starts_with("text/html"))
+            return std::unexpected(
+                DownloadError{.text = "вместо файла ответила чужая страница — возможно, сеть просит войти",
+                              .transient = can_go_on()});
         // It was asked to go on with the very same file.
         const std::string refused = can_go_on() ? state_ : "";
         discard();
@@ -191,6 +197,11 @@ private:
         if (!pinned_) sha256_ = digest_named_by(response);
         if (state_ == refused) state_.clear();
         total_ = base::parse_int<uint64_t>(response.header("content-length")).value_or(0);
+        // Nobody waits an hour for a full disk, which would also end a recording.
+        const uint64_t needed = total_ + kLeftFree;
+        if (needed > platform::free_bytes(destination_).value_or(needed))
+            return std::unexpected(DownloadError{
+                fmt::format("на диске не хватает места, нужно {} МБ", (needed + 999'999) / 1'000'000)});
         auto created = base::NewFile::part_of(destination_, mode_);
         if (!created) return std::unexpected(DownloadError{created.error().text});
         file_.emplace(std::move(*created));
@@ -298,7 +309,10 @@ Fetched<> fetch_model_file(std::string_view repo, std::string_view file, const f
 
 uint64_t model_file_size(std::string_view repo, std::string_view file) {
     if (model_place(repo).empty()) return 0;
-    auto response = base::http_send({.method = "HEAD", .url = hub_file_url(repo, file).url, .redirects = 10});
+    auto response = base::http_send({.method = "HEAD",
+                                     .url = hub_file_url(repo, file).url,
+                                     .redirects = 10,
+                                     .stall_limit = base::milliseconds(10'000)});
     if (!response || response->status != 200) return 0;
     return base::parse_int<uint64_t>(response->header("content-length")).value_or(0);
 }

@@ -90,7 +90,9 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
     uint64_t total = 0, before = 0;
     for (std::string_view name : kWhisperFiles) {
         if (is_present(folder / name)) continue;
-        missing.emplace_back(name, model_file_size(full_repo, name));
+        // Without an answer to the first question, as without a line, the others would only take their time.
+        const bool answers = missing.empty() || total > 0;
+        missing.emplace_back(name, answers ? model_file_size(full_repo, name) : 0);
         total += missing.back().second;
     }
     for (const auto& [name, size] : missing) {

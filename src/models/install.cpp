@@ -72,9 +72,14 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     bool offline = false;  // told once, and nothing else is tried
     auto note = [&](const char* label, const Fetched<>& fetched) {
         if (fetched) return;
+        const std::string& text = fetched.error().text;
         offline = fetched.error().offline;
-        problems.push_back(offline ? fetched.error().text
-                                   : fmt::format("{}: {}", label, fetched.error().text));
+        for (std::string& known : problems)
+            if (known.ends_with(": " + text)) {
+                known = fmt::format("{}, {}", label, known);
+                return;
+            }
+        problems.push_back(offline ? text : fmt::format("{}: {}", label, text));
     };
     auto wants = [&](ComponentMask component) { return !offline && (wanted & component); };
 

@@ -218,6 +218,8 @@ std::string classify_pull_error(std::string_view text) {
     if (says("file does not exist") || says("not found")) return "Такой модели нет в реестре Ollama";
     if (says("no space") || says("not enough space")) return "На диске не хватило места";
     if (says("invalid model name")) return "Имя модели написано неверно";
+    for (const char* broken : {"dial tcp", "timeout", "connection reset", "unexpected eof"})
+        if (says(broken)) return "Связь с реестром Ollama прервалась — проверьте интернет и скачайте ещё раз";
     return std::string(base::first_chars(text, kLongestReason));
 }
 

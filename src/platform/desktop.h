@@ -39,6 +39,10 @@ void end_work();
 // A short message in the desktop's corner, where it has such. From any thread, never waits.
 void notify(const std::string& title, const std::string& text);
 
+// What the desktop's settings name for this address: "http://host:port" or "socks5://…", "" for none. From
+// any thread; may ask the network.
+std::string proxy_for(const std::string& address);
+
 // Started and let go; children are reaped. From any thread.
 base::Result<> open_address(
     std::string_view address);  // http, https, mailto, tel; else "Not allowed to open url …"

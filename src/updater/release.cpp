@@ -109,13 +109,28 @@ base::Result<Release> latest_release() {
     return base::fail("не удалось узнать о новой версии: {}", trouble);
 }
 
-base::Result<std::string> download(const Release& release) {
-    auto package = fetch({.url = release.url, .total_limit = 2h, .body_limit = kLargestPackage});
-    if (!package)
-        return std::unexpected(
-            base::Error{fmt::format("не удалось скачать обновление: {}", package.error().text),
-                        base::ErrorKind::no_answer});
-    if (auto ours = verify_signature(*package, release.signature, public_key()); !ours)
+base::Result<std::string> download(const Release& release, BegunPackage& begun) {
+    if (begun.signature != release.signature) begun = {release.signature, ""};
+    base::HttpRequest request{.url = release.url, .redirects = 5, .total_limit = 2h};
+    if (!begun.bytes.empty()) request.headers = {{"Range", fmt::format("bytes={}-", begun.bytes.size())}};
+    request.on_headers = [&](const base::HttpResponse& response) {
+        if (response.status == 206) return true;
+        begun.bytes.clear();
+        return response.status == 200;
+    };
+    request.on_body = [&](std::string_view piece) {
+        begun.bytes += piece;
+        return begun.bytes.size() <= kLargestPackage;
+    };
+    auto response = base::http_send(request);
+    std::string trouble = response ? "" : response.error().text;
+    if (response && response->status >= 300)
+        trouble = fmt::format("сервер обновлений ответил {}", response->status);
+    if (!trouble.empty())
+        return std::unexpected(base::Error{fmt::format("не удалось скачать обновление: {}", trouble),
+                                           base::ErrorKind::no_answer});
+    std::string package = std::exchange(begun.bytes, "");
+    if (auto ours = verify_signature(package, release.signature, public_key()); !ours)
         return base::pass(ours);
     return package;
 }

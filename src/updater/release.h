@@ -8,12 +8,14 @@
 // What the update host says and gives.
 namespace updater {
 
+struct BegunPackage;
 struct Release {
     std::string version, notes, url, signature;
 };
 
-base::Result<Release> latest_release();                      // from the first address that answers well
-base::Result<std::string> download(const Release& release);  // the package, its signature checked
+base::Result<Release> latest_release();  // from the first address that answers well
+// The package, its signature checked. What a try has begun the next one ends.
+base::Result<std::string> download(const Release& release, BegunPackage& begun);
 
 // By the rules of semantic versions. What isn't one is never newer.
 bool is_newer(std::string_view version, std::string_view than);

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "config/config.h"
+#include "platform/desktop.h"
 #include "platform/identity.h"
 #include "shell/shell.h"
 #include "updater/release.h"
@@ -78,11 +79,16 @@ base::Result<bool> PendingUpdate::fetch_newer(bool& is_news) {
     if (!is_news && !asked_ && !failure_.no_answer())
         return std::unexpected(failure_);  // it would fail again
     base::log_info("updater: найдена версия {}", release->version);
+    if (auto possible = installable_(); !possible) {
+        failed_ = release->signature;
+        failure_ = {fmt::format("вышла версия {}, но {}", release->version, possible.error().text)};
+        return std::unexpected(failure_);
+    }
     const bool shows = is_news || asked_;
     if (shows) status_ = {"downloading", release->version, release->notes};
     lock.unlock();
     if (shows) announce_status();
-    auto package = download(*release);
+    auto package = download(*release, begun_);
     lock.lock();
     if (!package) {
         base::log_error("updater download: {}", package.error().text);
@@ -112,6 +118,8 @@ void PendingUpdate::check(bool announce) {
         return fetch_newer(is_news);
     }();
     if (!asked && !is_news) return;
+    if (asked && !shell::main_window_exists() && !fetched.value_or(false))  // from the tray
+        platform::notify("Обновления", fetched ? "У вас последняя версия" : fetched.error().text);
     if (!fetched)
         emit_("update:error", {{"message", fetched.error().text}});
     else if (*fetched)

@@ -23,6 +23,10 @@ struct Update {
     std::string package;  // a tar.gz whose signature was checked
 };
 
+struct BegunPackage {  // what came before the line broke
+    std::string signature, bytes;
+};
+
 struct UpdateStatus {
     std::string stage = "idle";  // "checking", "downloading", "ready"
     std::string version, notes;
@@ -31,7 +35,10 @@ struct UpdateStatus {
 // From any thread.
 class PendingUpdate {
 public:
-    explicit PendingUpdate(platform::Emit emit) : emit_(std::move(emit)) {}
+    // installable: whether this copy can be replaced at all; else a newer version is only told of.
+    explicit PendingUpdate(
+        platform::Emit emit, std::function<base::Result<>()> installable = [] { return base::Result<>(); })
+        : emit_(std::move(emit)), installable_(std::move(installable)) {}
 
     // Blocks, download included; one at a time. announce: the user asked and hears of every outcome. Else
     // only a newer version shows, and once that it can't be had.
@@ -51,12 +58,14 @@ private:
     void announce_status();
 
     platform::Emit emit_;
+    std::function<base::Result<>()> installable_;
     mutable std::mutex mutex_;
     std::shared_ptr<const Update> downloaded_;
     UpdateStatus status_;
     bool check_running_ = false, asked_ = false, latest_logged_ = false;
     std::string failed_;   // the signature of the release that couldn't be downloaded
     base::Error failure_;  // and why not
+    BegunPackage begun_;   // belongs to the check that runs
 };
 
 // Checks every five minutes while the settings want it. A build without an update host returns at once.

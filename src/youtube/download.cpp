@@ -124,9 +124,13 @@ private:
         const fs::path unpacked = work_ / "unpacked";
         if (auto made = base::make_private_folder(unpacked); !made) return base::pass(made);
         base::ScopeGuard tidy([&] { base::remove_with_contents(unpacked); });
+        std::vector<std::pair<std::string, std::string>> variables = {{"TMPDIR", unpacked},
+                                                                      {"YTDLP_NO_PLUGINS", "1"}};
+        if (const std::string proxy = base::proxy_for(link_); !proxy.empty())
+            for (const char* name : {"http_proxy", "https_proxy"}) variables.emplace_back(name, proxy);
         auto child = base::Process::start({.program = program,
                                            .arguments = arguments,
-                                           .variables = {{"TMPDIR", unpacked}, {"YTDLP_NO_PLUGINS", "1"}},
+                                           .variables = variables,
                                            .input = base::Stream::pipe,
                                            .output = base::Stream::pipe,
                                            .errors = base::Stream::pipe,

@@ -76,6 +76,18 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
     RawServer big("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'x'), false);
     EXPECT_EQ(http_send({.url = big.url(), .body_limit = 100}).error().problem, HttpProblem::too_large);
 
+    RawServer proxy("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", false);
+    std::vector<std::string> looked_up;
+    set_proxy_finder([&](const std::string& address) {
+        looked_up.push_back(address);
+        return proxy.url();
+    });
+    EXPECT_TRUE(http_send({.url = "http://example.org/a?key=b", .allow_plain = true}));
+    EXPECT_TRUE(proxy.asked.starts_with("GET http://example.org/a?key=b ")) << proxy.asked;
+    EXPECT_EQ(proxy_for("http://192.168.0.5:11434/"), "") << "a server at home";
+    EXPECT_EQ(looked_up, std::vector<std::string>{"http://example.org/"});
+    set_proxy_finder({});
+
     EXPECT_EQ(http_send({.url = "http://example.org/"}).error().problem, HttpProblem::refused);
     EXPECT_EQ(http_send({.url = "file:///etc/passwd"}).error().problem, HttpProblem::refused);
     EXPECT_EQ(http_send({.url = "http://127.0.0.1:1/"}).error().problem, HttpProblem::connect);

@@ -103,6 +103,17 @@ test('the default filters are tried on a few seconds of the microphone', async (
 
   writeFileSync(app.path('work/filter-test/mic.wav'), 'RIFF');
   await assert.rejects(preview('mic', []), /Запись «Проверить» не читается/);
+
+  const isGone = () => !existsSync(app.path('work/filter-test'));
+  await app.call('set_config_value', { key: 'dictation.enabled', value: true });  // the program outlives its window
+  await app.pressClose();
+  await until(isGone, 'the recording to go with the window');
+  app.write('work/filter-test/mic.wav', '');
+  await app.stop();
+  assert.ok(isGone());
+  app.write('work/filter-test/mic.wav', '');
+  await start(t, { home: app.home });
+  await until(isGone, 'what a killed run has left to go');
 });
 
 test("a knob turned in a plug-in's own window is heard in the export; a window whose program is gone still saves", async (t) => {

@@ -1,8 +1,23 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { startHosts } from './hosts.mjs';
-import { Korvel } from './korvel.mjs';
+import { Korvel, newHome, until } from './korvel.mjs';
+
+/** Takes connections for other computers, and none through. */
+async function startProxy(t) {
+  const asked = new Set();
+  const server = createServer().on('connect', ({ url }, socket) => {
+    asked.add(url);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
+  t.after(() => server.close());
+  return { asked, port: server.address().port };
+}
 
 const REPO = 'dornvik/gigaam-v3-onnx';
 
@@ -29,4 +44,21 @@ test('a model chosen on the page arrives, becomes the active one and stays', asy
   assert.deepEqual(active.map(({ repo, downloaded }) => [repo, downloaded]), [[REPO, true]]);
   await assert.rejects(app.call('delete_model', { repo: REPO }), { message: 'модель активна — сначала выберите другую' });
   assert.equal(app.read('models/asr/dornvik_gigaam-v3-onnx/v3_e2e_ctc.onnx'), 'model');
+});
+
+test('models and links come through the proxy that the desktop names, as in its browser', async (t) => {
+  const proxy = await startProxy(t);
+  const home = newHome(t);
+  const settings = join(home, '.config/glib-2.0/settings');
+  mkdirSync(settings, { recursive: true });
+  writeFileSync(join(settings, 'keyfile'),
+    `[system/proxy]\nmode='manual'\n[system/proxy/https]\nhost='127.0.0.1'\nport=${proxy.port}\n`);
+  const env = await startHosts(t, {}, { values: { model_host: 'https://models.example' } });
+  const app = await Korvel.start(t, {
+    home, settings: { model: { asr_model: 'whisper-base' } },
+    env: { ...env, GSETTINGS_BACKEND: 'keyfile', XDG_CURRENT_DESKTOP: 'GNOME' },
+  });
+  await until(() => proxy.asked.has('models.example:443'), 'the download of the missing models');
+  await app.call('transcribe_url', { url: 'https://talks.example/one' });
+  await until(() => proxy.asked.has('talks.example:443'), 'the link');
 });

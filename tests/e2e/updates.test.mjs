@@ -1,12 +1,13 @@
 // Packages are made by the real script and signed by the real minisign.
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { machine, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, PROGRAM, ROOT, VERSION, click, until } from './korvel.mjs';
+import { hearNotices } from './notices.mjs';
 import { run } from './programs.mjs';
 import { chooseInTray, trayMenu } from './tray.mjs';
 
@@ -20,13 +21,14 @@ const base64 = (file) => readFileSync(file).toString('base64');
 const press = (app, label) => click(app, `[aria-label="${label}"]`);
 const shows = (app, text) => until(async () => (await app.evaluate('document.body.innerText')).replaceAll('\u00a0', ' ').includes(text), text);
 
-/** An update host with a key pair. `files` is path → content or status. */
+/** An update host with a key pair. `files` is path → content, status or handler. */
 async function startHost(t) {
   const folder = mkdtempSync(join(tmpdir(), 'korvel-updates-'));
   const files = {};
-  const server = createServer(({ url }, reply) => {
-    const file = files[url] ?? 404;
-    if (typeof file === 'number') reply.writeHead(file).end();
+  const server = createServer((request, reply) => {
+    const file = files[request.url] ?? 404;
+    if (typeof file === 'function') file(request, reply);
+    else if (typeof file === 'number') reply.writeHead(file).end();
     else reply.end(file);
   });
   await new Promise((done) => { server.listen(0, '127.0.0.1', done); });
@@ -49,11 +51,15 @@ async function startHost(t) {
   return { files, path, offer, env: { KORVEL_ENDPOINTS: path('endpoints.json') } };
 }
 
-test('only a newer package with our signature is kept, and a build folder is not replaced', async (t) => {
+test('only a newer package with our signature is kept, and a copy that was installed otherwise is not replaced', async (t) => {
   const host = await startHost(t);
   const file = host.path('package');
   writeFileSync(file, 'a package');
-  const app = await Korvel.start(t, { settings: BY_HAND, env: host.env });
+  const [program, mark] = ['apps/korvel', 'apps/package.txt'].map(host.path);
+  mkdirSync(dirname(program));
+  copyFileSync(PROGRAM, program);
+  writeFileSync(mark, '');
+  const app = await Korvel.start(t, { program, settings: BY_HAND, env: host.env });
   const stage = async () => (await app.call('get_update_status')).stage;
   const check = async (outcome) => {
     await app.call('check_update_now');
@@ -64,6 +70,15 @@ test('only a newer package with our signature is kept, and a build folder is not
     host.offer(version, file);
     await check('update:none');
   }
+  const told = await hearNotices(t);
+  await app.call('set_config_value', { key: 'dictation.enabled', value: true });  // the program outlives its window
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  await chooseInTray(app, 'Проверить обновление');
+  await told('У вас последняя версия');
+  await app.launch().exit;
+  await until(() => app.evaluate('!!window.korvel && document.readyState === "complete"').catch(() => false), 'the new window');
+
   host.offer(NEXT, file, { key: 'other' });
   assert.match((await check('update:error')).message, /чужим ключом/);
   host.offer(NEXT, file, { forge: (text) => text.replace('trusted comment: timestamp', 'trusted comment: Timestamp') });
@@ -76,14 +91,25 @@ test('only a newer package with our signature is kept, and a build folder is not
 
   host.files[FIRST] = 503;
   host.offer(NEXT, file, { at: SECOND });
+  const whole = host.files['/package'];
+  host.files['/package'] = ({ headers }, reply) => {  // over a line that breaks off again and again
+    const from = Number(headers.range?.match(/bytes=(\d+)-/)[1] || 0);
+    reply.writeHead(from ? 206 : 200, { 'content-length': whole.length - from });
+    reply.write(whole.subarray(from, from + 4), () => reply.destroy());
+  };
+  for (let tries = 1; tries * 4 < whole.length; ++tries) await check('update:error');
   assert.deepEqual(await check('update:ready'), { version: NEXT, notes: '<b>Быстрее</b>' });
   host.files[SECOND] = 503;
   await check('update:error');
   assert.equal(await stage(), 'ready');
 
+  rmSync(mark);
   await press(app, 'Обновление приложения');
   await shows(app, 'не обновляется сама');
   assert.equal(await stage(), 'ready');
+  host.offer('99.0.0', file);
+  delete host.files['/package'];
+  assert.match((await check('update:error')).message, /^вышла версия 99.0.0, но эта копия программы не обновляется сама/);
 });
 
 test('an installed copy updates itself from the tray and comes back there with its settings', async (t) => {

@@ -8,6 +8,9 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+static const std::string kForeignPage =
+    FileServer::answer(200, "<title>Wi-Fi</title>", "Content-Type: text/html; charset=utf-8\r\n");
+
 TEST_F(ModelsTest, FailedDownloadLeavesWhatWasThere) {
     struct Case {
         std::string answer, digest, error;
@@ -20,6 +23,9 @@ TEST_F(ModelsTest, FailedDownloadLeavesWhatWasThere) {
         {FileServer::answer(200, "changed"), good_digest,
          "контрольная сумма не совпала — компонент не установлен; повторите загрузку"},
         {FileServer::answer(304, ""), "", "сервер ответил ошибкой 304"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 900000000000000\r\n\r\nx", "",
+         "на диске не хватает места, нужно 900000100 МБ"},
+        {kForeignPage, "", "вместо файла ответила чужая страница — возможно, сеть просит войти"},
     };
     for (const auto& test : cases) {
         write(folder / "f.bin", "old");
@@ -95,10 +101,11 @@ TEST_F(ModelsTest, ATornDownloadGoesOnWhereItBroke) {
 TEST_F(ModelsTest, WhatHasComeStaysForTheNextTry) {
     const std::string body = "0123456789", page = "/m.bin", digest = base::sha256_hex(body);
     const auto part = folder / "m.bin.part";
-    const auto break_off = [&] {
+    const auto break_off = [&](const std::string& answer =
+                                   "HTTP/1.1 200 X\r\nContent-Length: 10\r\nETag: \"a\"\r\n\r\n0123") {
         base::CancelFlag cancel;
         base::set_log_sink([&](base::LogLevel, std::string_view) { cancel.set(); });
-        server.once(page, "HTTP/1.1 200 X\r\nContent-Length: 10\r\nETag: \"a\"\r\n\r\n0123");
+        server.once(page, answer);
         EXPECT_FALSE(
             models::download_verified(server.host + page, folder / "m.bin", digest, {}, 0666, cancel));
         base::set_log_sink({});
@@ -111,8 +118,9 @@ TEST_F(ModelsTest, WhatHasComeStaysForTheNextTry) {
         EXPECT_THAT(files_in(folder), ElementsAre("m.bin", "m.bin.sha256"));
     };
     break_off();
+    break_off(kForeignPage);
     go_on();
-    EXPECT_EQ(server.requests().size(), 2u);
+    EXPECT_EQ(server.requests().size(), 3u);
 
     // Damaged meanwhile, it fails its check and comes anew.
     break_off();

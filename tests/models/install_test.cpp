@@ -68,6 +68,7 @@ TEST_F(ModelsTest, WhisperCountsOnlyWhenItIsWhole) {
     };
     server.once("/" + repo + "/resolve/main/onnx/encoder_model_int8.onnx", FileServer::answer(401, ""));
     EXPECT_EQ(error(), "на сервере нет такой модели");
+    EXPECT_EQ(server.looks, 1) << "without a line each one would take its time";
     for (const char* file : {"onnx/encoder_model_int8.onnx", "onnx/decoder_model_int8.onnx",
                              "onnx/decoder_with_past_model_int8.onnx", "vocab.json"})
         serve(repo, file, file);
@@ -116,6 +117,9 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
 }
 
 TEST_F(ModelsTest, ComponentsAreInstalledAsFarAsPossible) {
+    EXPECT_EQ(models::download_all(emit, models::kSpeechModel | models::kSpeakerModels).error().text,
+              "модель разделения по спикерам, модель распознавания речи: на сервере нет такой модели");
+
     // The speaker models arrive though the speech model doesn't.
     pin("diarization/segmentation-3.0.onnx", "s");
     server.put(

@@ -175,6 +175,10 @@ TEST_F(Server, PullTellsItsProgressAndExactlyOneEnd) {
          "Такой модели нет в реестре Ollama"},
         {FileServer::answer(500, "{\"error\":\"write: No space left on device\"}"),
          "На диске не хватило места"},
+        {FileServer::answer(200,
+                            "{\"error\":\"pull model manifest: Get \\\"https://registry/v2\\\": dial tcp: "
+                            "lookup registry: no such host\"}"),
+         "Связь с реестром Ollama прервалась"},
         {FileServer::answer(400, "{}"), "Имя модели написано неверно"},
         {FileServer::answer(502, "Bad gateway"), "Bad gateway"},
         {FileServer::answer(200, std::string((1 << 20) + 10, 'x')), "Загрузка оборвалась"},

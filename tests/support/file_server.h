@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <map>
@@ -69,6 +70,7 @@ public:
     }
 
     std::string host;
+    std::atomic<int> looks = 0;  // requests that ask only for the headers
 
 private:
     void serve() {
@@ -111,8 +113,10 @@ private:
     std::string answer_to(const std::string& request) {
         std::string path = path_of(request);
         std::lock_guard lock(mutex_);
-        if (request.starts_with("HEAD "))  // only looks
+        if (request.starts_with("HEAD ")) {
+            ++looks;
             return files_.contains(path) ? files_[path] : answer(404, "");
+        }
         requests_.push_back(request);
         if (auto& queue = once_[path]; !queue.empty()) {
             std::string raw = queue.front();

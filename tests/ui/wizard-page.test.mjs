@@ -99,6 +99,8 @@ const crooked = () => {
       if (part.getBoundingClientRect().right > edge) found.push(`${part.className} "${part.textContent.slice(0, 30)}" leaves ${box.className}`);
     }
   }
+  const [steps, downloads] = ['.steps', '.dlb'].map((name) => document.querySelector(name)?.getBoundingClientRect());
+  if (steps && downloads && steps.right > downloads.left) found.push('the downloads lie over the steps');
   return found;
 };
 
@@ -114,7 +116,7 @@ test('every step fits from 480 to 1360 and names its controls', async (t) => {
     list_permissions: ['microphone', 'accessibility', 'screen'].map((id) => ({ id, granted: id !== 'screen', purpose: 'Нужен диктовке.', how: 'Включите Korvel в настройках.' })),
   });
   await page.evaluate(await readFile(AXE, 'utf8'));
-  await page.evaluate(() => app.setState({ onbFeatures: { dict: true, calls: true, ai: true } }));
+  await page.evaluate(() => app.setState({ onbFeatures: { dict: true, calls: true, ai: true }, onbDlStarted: true, lineGone: true }));
   const steps = ['Что настроить', 'Нужны три разрешения', 'Диктовка в любом окне', 'Созвоны запишутся сами', 'Где думать нейросети', 'Почти готово'];
   for (const title of steps) {
     await page.getByRole('heading', { name: title }).waitFor();
@@ -123,7 +125,7 @@ test('every step fits from 480 to 1360 and names its controls', async (t) => {
       const [heading, lead] = document.querySelector('.wiz .head').children;
       return wizard.ariaLabel === heading.textContent && document.getElementById(wizard.getAttribute('aria-describedby')) === lead;
     });
-    for (const width of [480, 680, 899, 1360]) {
+    for (const width of [480, 680, 899, 1024, 1360]) {
       await resize(page, width, 700);
       assert.deepEqual(await page.evaluate(crooked), [], `${title} at ${width}`);
     }
@@ -158,8 +160,11 @@ test('calls need a program, and what the title bar opens stands over the wizard'
   await page.getByRole('heading', { name: 'Созвоны запишутся сами' }).waitFor();
   assert.equal(await page.evaluate(() => app._micOn), true);  // its level stands here now
   await page.evaluate(() => app.onbToggleFeature('dict'));
+  await resize(page, 1024, 600);
   await page.getByRole('button', { name: 'Дальше' }).click();
-  await page.getByText('Отметьте хотя бы одну программу').waitFor();
+  const refusal = page.getByText('Отметьте хотя бы одну программу');
+  await refusal.waitFor();
+  assert.ok(await refusal.evaluate((text) => text.getBoundingClientRect().bottom < document.querySelector('.wfoot').offsetTop));
   await page.getByRole('button', { name: 'Программы для встреч' }).click();
   await page.getByRole('option', { name: 'Zoom' }).click();
   assert.deepEqual(await page.evaluate(() => fake.named('set_call_rule')), [{ exes: ['zoom'], rule: 'ask' }]);

@@ -98,6 +98,15 @@ void notify(const std::string& title, const std::string& text) {
     g_free(markup);
 }
 
+std::string proxy_for(const std::string& address) {
+    char** found = g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr);
+    const std::string first = found && *found ? *found : "";
+    g_strfreev(found);
+    if (first.starts_with("direct:")) return {};
+    if (first.starts_with("socks:")) return "socks5" + first.substr(5);
+    return first;
+}
+
 base::Result<> open_address(std::string_view address) {
     auto url = base::parse_url(address);
     bool allowed = url && (url->scheme == "http" || url->scheme == "https");

@@ -8,7 +8,7 @@ import { onbWants } from '../vals-wizard.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
 import { opensList, pickField, pickList, pickOption, spoken } from './pick-list.js';
 import { DICTATION_MODES, keyDemo, micModel } from './settings/capture.js';
-import { comboFailure } from './settings/general.js';
+import { comboFailure, intoView } from './settings/general.js';
 
 // ---- head and foot -------------------------------------------------------------------------
 
@@ -164,7 +164,7 @@ function callsStep(app, v) {
     }, () => v.onbCallApps.map((program) => html`<button type="button" role="option" key=${program.title} aria-selected=${program.on} class="opt"
       onClick=${program.onClick}>${programMark(program, 20, !program.on)}<span class="grow cut">${program.title}</span>
       ${checkbox(program.on)}</button>`))}
-      ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert">Отметьте хотя бы одну программу — или пропустите этот шаг.</p>`}
+      ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert" ref=${intoView}>Отметьте хотя бы одну программу — или пропустите этот шаг.</p>`}
       ${addPill('Добавить свою', app.openCallsPicker)}</div>
     ${!onbWants(app.state, 'dict') && micBox(app)}`;
 }

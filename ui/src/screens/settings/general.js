@@ -40,7 +40,7 @@ function versionRow(app) {
     ${platform.updates && html`<div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div>`}</div>`;
 }
 
-const intoView = (element) => element?.scrollIntoView({ block: 'center' });
+export const intoView = (element) => element?.scrollIntoView({ block: 'center' });
 
 export function generalPage(app) {
   const {
