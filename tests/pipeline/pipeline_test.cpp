@@ -279,9 +279,14 @@ TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
         parts += read(home / "part.ts");
     }
     write(home / "talk.ts", parts);
-    const auto copy = compress(home / "talk.ts", 240, base::Json::object(), Events(state, "talk.ts"), {});
+    auto copy_of = [&](const char* name) {
+        return compress(home / name, 240, base::Json::object(), Events(state, name), {});
+    };
+    const auto copy = copy_of("talk.ts");
     ASSERT_TRUE(copy) << copy.error().text;
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy->file), 4, 0.2);
+    videos::run("ffmpeg", {"-copyts", "-i", home / "part.ts", "-c", "copy", home / "cut out.mkv"});
+    EXPECT_TRUE(copy_of("cut out.mkv")) << "it begins at 4000 s";
 }
 
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
