@@ -128,7 +128,7 @@ struct FfmpegControl {
 
 struct FfmpegOutcome {
     enum Kind { finished, cancelled, failed, not_started } kind = finished;
-    std::string text;  // why, for failed and not_started
+    std::string text;  // why, for failed and not_started; what was complained of, for finished
 };
 
 using ProgressCallback = std::function<void(uint64_t frames, uint64_t out_time_us)>;

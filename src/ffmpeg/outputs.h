@@ -33,6 +33,11 @@ inline bool last_write_failed(std::string_view errors) {
     return errors.contains("Error writing trailer") || errors.contains("Error closing file");
 }
 
+// Where a disk gives no more of the source, the converter takes that for its end.
+inline bool source_broke_off(std::string_view errors) {
+    return errors.contains("Input/output error");
+}
+
 // Both outputs of a running child, read on one thread so that neither can fill up and stop it.
 class Outputs {
 public:
