@@ -190,7 +190,8 @@ std::optional<double> ffprobe_duration(const fs::path& media) {
 }
 
 std::optional<double> header_duration(const fs::path& media) {
-    const Json answer = base::parse_json(ask_probe(media, "format", "json")).value_or(Json());
+    const Json answer =
+        base::parse_json(ask_probe(media, "format=format_name,start_time,duration", "json")).value_or(Json());
     const Json& format = base::json_member(answer, "format");
     const auto length = number_in(base::json_member(format, "duration"));
     if (!length || *length <= 0 || !has_header(base::json_string(format, "format_name"))) return std::nullopt;
