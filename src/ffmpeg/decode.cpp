@@ -122,16 +122,15 @@ Arguments sound_filters(const SoundTracks& tracks) {
     return {"-filter_complex", graph + fmt::format("amix=inputs={}", tracks.heard.size())};
 }
 
-// What is damaged is heard as far as it can be read, but a disk can be back soon. Its folder goes a little
-// later than its files can't be read any more.
-bool was_pulled_out(const fs::path& media, const std::string& errors, const base::CancelFlag& cancel) {
+}  // namespace
+
+bool was_pulled_out(const fs::path& media, std::string_view errors, const base::CancelFlag& cancel) {
     if (!source_broke_off(errors)) return false;
+    // Its folder goes a little later than its files can't be read any more.
     for (int step = 0; step < 30 && base::is_regular_file(media); ++step)
         cancel.wait_for(std::chrono::milliseconds(100));
     return !base::is_regular_file(media);
 }
-
-}  // namespace
 
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
     return decode_f32_16k(media, find_sound_tracks(media, cancel), cancel);
