@@ -74,6 +74,7 @@ constexpr Row kTable[] = {
     {"enqueue_paths", jobs, {"paths"}},
     {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
+    {"is_endless", pool, {"file"}},
     {"make_preview", jobs, {"file"}},
     {"queue_snapshot", jobs},
     {"regenerate", jobs, {"file", "replace", "action"}},

@@ -157,7 +157,7 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
         if (!hold.active() && held) child->resume();
     }
     if (control.cancel.is_set()) return {FfmpegOutcome::cancelled, ""};
-    if (ended_well(*status, errors)) return {FfmpegOutcome::finished, ""};
+    if (ended_well(*status, errors)) return {FfmpegOutcome::finished, errors.text()};
     return {FfmpegOutcome::failed, fmt::format("{}: {}", status->text(), errors.text())};
 }
 

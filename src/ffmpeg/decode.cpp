@@ -124,6 +124,14 @@ Arguments sound_filters(const SoundTracks& tracks) {
 
 }  // namespace
 
+bool was_pulled_out(const fs::path& media, std::string_view errors, const base::CancelFlag& cancel) {
+    if (!source_broke_off(errors)) return false;
+    // Its folder goes a little later than its files can't be read any more.
+    for (int step = 0; step < 30 && base::is_regular_file(media); ++step)
+        cancel.wait_for(std::chrono::milliseconds(100));
+    return !base::is_regular_file(media);
+}
+
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
     return decode_f32_16k(media, find_sound_tracks(media, cancel), cancel);
 }
@@ -157,7 +165,8 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
         while (!status && !cancel.is_set()) status = outputs.step();
         if (cancel.is_set()) return base::fail_cancelled();
         stereo.finish();
-        if (status->ok() && samples.complete()) return samples.take();
+        if (status->ok() && samples.complete() && !was_pulled_out(media, errors.text(), cancel))
+            return samples.take();
         base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
                        errors.text());
         if (status->ok() || status->signal != 0)

@@ -45,7 +45,8 @@ bool has_encoder(const fs::path& converter, std::string_view encoder);
 std::chrono::seconds reading_time(const fs::path& file);
 
 std::optional<double> ffprobe_duration(const fs::path& media);  // seconds, above 0
-std::optional<double> header_duration(const fs::path& media);   // nothing when it could only be guessed
+// By its head, from its first time stamp on; nothing when it could only be guessed.
+std::optional<double> header_duration(const fs::path& media);
 
 // What a file has to offer; a cover picture counts for nothing. Nothing when that can't be told.
 struct Streams {
@@ -127,7 +128,7 @@ struct FfmpegControl {
 
 struct FfmpegOutcome {
     enum Kind { finished, cancelled, failed, not_started } kind = finished;
-    std::string text;  // why, for failed and not_started
+    std::string text;  // why, for failed and not_started; what was complained of, for finished
 };
 
 using ProgressCallback = std::function<void(uint64_t frames, uint64_t out_time_us)>;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <chrono>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "base/process.h"
+#include "base/threads.h"
 
 namespace ffmpeg {
 
@@ -32,6 +34,15 @@ private:
 inline bool last_write_failed(std::string_view errors) {
     return errors.contains("Error writing trailer") || errors.contains("Error closing file");
 }
+
+// Where a disk gives no more of the source, the converter takes that for its end.
+inline bool source_broke_off(std::string_view errors) {
+    return errors.contains("Input/output error");
+}
+
+// What is damaged is used as far as it can be read. A disk that was pulled out can be back soon.
+bool was_pulled_out(const std::filesystem::path& media, std::string_view errors,
+                    const base::CancelFlag& cancel);
 
 // Both outputs of a running child, read on one thread so that neither can fill up and stop it.
 class Outputs {

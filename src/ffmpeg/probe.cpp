@@ -190,8 +190,14 @@ std::optional<double> ffprobe_duration(const fs::path& media) {
 }
 
 std::optional<double> header_duration(const fs::path& media) {
-    const std::string format = ask_probe(media, "format=format_name", "default=noprint_wrappers=1:nokey=1");
-    return has_header(format) ? ffprobe_duration(media) : std::nullopt;
+    const Json answer =
+        base::parse_json(ask_probe(media, "format=format_name,start_time,duration", "json")).value_or(Json());
+    const Json& format = base::json_member(answer, "format");
+    const auto length = number_in(base::json_member(format, "duration"));
+    if (!length || *length <= 0 || !has_header(base::json_string(format, "format_name"))) return std::nullopt;
+    // What was cut out of a longer recording may keep its stamps: most containers count the lack, too.
+    const double start = number_in(base::json_member(format, "start_time")).value_or(0);
+    return start > 0 && start < *length ? *length - start : *length;
 }
 
 std::optional<Streams> find_streams(const fs::path& media) {

@@ -15,6 +15,7 @@
 #include "config/config.h"
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/outputs.h"
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
@@ -133,7 +134,8 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
             *converter, {}, arguments_for(*converter, encoder, source, part, height), control, on_progress);
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
-        if (finished && is_as_long(part, source).value_or(true)) return encoder.label;
+        bool all_read = !ffmpeg::source_broke_off(outcome.text);
+        if (finished && all_read && is_as_long(part, source).value_or(true)) return encoder.label;
         problem = finished ? kHalfCopy : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }

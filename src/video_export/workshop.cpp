@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "ffmpeg/outputs.h"
 #include "ffmpeg/work_files.h"
 
 namespace video_export {
@@ -24,7 +25,8 @@ Result<uint64_t> Workshop::convert(const ffmpeg::Graph& graph, const std::string
             counted = frames;
             if (on_progress) on_progress(frames, us);
         });
-    if (ran.kind == ran.finished) return counted;
+    // A disk that gives no more of the video leaves a picture that stands still, and silence.
+    if (ran.kind == ran.finished && !ffmpeg::source_broke_off(ran.text)) return counted;
     if (ran.kind == ran.cancelled) return base::fail_cancelled();
     base::log_warn("выгрузка: {}: {}", complaint, base::first_chars(ran.text, 600));
     return base::fail_text(ran.kind == ran.not_started ? ffmpeg::kConverterMissing

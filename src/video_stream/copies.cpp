@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "ffmpeg/encoders.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/outputs.h"
 #include "ffmpeg/work_files.h"
 #include "shell/shell.h"
 #include "video_stream/folder.h"
@@ -52,7 +53,9 @@ base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, 
                                                    {.cancel = stop, .background = true}, on_progress);
         if (ran.kind == ran.cancelled || shell::EXITING) return base::fail_cancelled();
         // A copy is used for ever, so it must at least open.
-        if (ran.kind == ran.finished && ffmpeg::ffprobe_duration(part)) return base::move_durably(part, copy);
+        if (ran.kind == ran.finished && !ffmpeg::was_pulled_out(source, ran.text, stop) &&
+            ffmpeg::ffprobe_duration(part))
+            return base::move_durably(part, copy);
         problem = ran.kind == ran.finished ? "копия не читается" : ran.text;
         base::log_warn("копия для просмотра: {} не подошёл: {}", encoder.name,
                        base::first_chars(problem, 600));

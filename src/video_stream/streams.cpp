@@ -42,6 +42,8 @@ std::optional<uint32_t> segment_named(std::string_view name) {
 
 base::Result<StreamSession> Streams::open(const fs::path& file, const std::string& name) {
     auto duration = ffmpeg::ffprobe_duration(file);
+    if (!duration)
+        if (auto probe = ffmpeg::probe_media(file)) duration = static_cast<double>(probe->duration_ms) / 1000;
     if (!duration || *duration > kLongestSec) return base::fail("ролик не читается");
     const int height = converter_.uses_video_card() ? 1080 : 720;
     const StreamSession session{name.substr(name.rfind('-') + 1), file,

@@ -1,6 +1,7 @@
 #include "video_stream/video_stream.h"
 
 #include <cmath>
+#include <fstream>
 
 #include "base/cache.h"
 #include "base/disk.h"
@@ -51,6 +52,12 @@ base::Result<Json> Playback::open_stream(const std::string& file) {
     // Every player begins with it, and is still loading meanwhile. A failure is told when it asks.
     if (!base::is_regular_file(session->segment_file(0))) (void)parts_->converter.supervise(*session, 0);
     return Json{{"sid", session->sid}, {"ms", std::llround(session->duration_sec * 1000)}};
+}
+
+bool Playback::is_endless(const std::string& file) const {
+    std::string head(128, '\0');
+    std::ifstream(file, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+    return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows
 }
 
 platform::MediaAnswer Playback::serve(std::string_view path) {

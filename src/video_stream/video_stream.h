@@ -26,6 +26,10 @@ public:
     base::Result<base::Json> open_stream(const std::string& file);
     platform::MediaAnswer serve(std::string_view path);  // may wait 30 s for a segment
 
+    // Browsers write their recordings without an end and without a table of places: the web view's seeks land
+    // seconds away.
+    bool is_endless(const std::string& file) const;
+
     // The copy's path, or null while it is made: "preview:progress", then "preview:ready" or "preview:error".
     base::Result<base::Json> make_preview(const std::string& file);
 

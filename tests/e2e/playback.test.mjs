@@ -1,6 +1,6 @@
 // Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -71,17 +71,18 @@ test('sound whose length the web view only guesses plays as a copy, and so does 
   }
 });
 
-test('a place in the text is found in a video in fragments, and after a leap of a broadcast stream', async (t) => {
+test("a place in the text is found in a video in fragments, after a leap of a broadcast stream, and in a browser's recording", async (t) => {
   const home = newHome(t);
-  const [whole, fragments, broadcast, rest] = ['whole.mp4', 'Запись.mp4', 'Эфир.ts', 'rest.ts'].map((name) => join(home, name));
+  const [whole, fragments, broadcast, rest, browsers] = ['whole.mp4', 'Запись.mp4', 'Эфир.ts', 'rest.ts', 'Встреча.webm'].map((name) => join(home, name));
   ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=20,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=20', ...H264, '-g', 150, whole);
   ffmpeg('-i', whole, '-c', 'copy', '-movflags', 'frag_keyframe+empty_moov', fragments);
   ffmpeg('-t', 10, '-i', whole, '-c', 'copy', broadcast);
   ffmpeg('-ss', 10, '-i', whole, '-c', 'copy', '-output_ts_offset', 500, rest);
   appendFileSync(broadcast, readFileSync(rest));
-  for (const file of [fragments, broadcast]) addRecord(new Korvel(home), file, 20);
+  writeFileSync(browsers, ffmpeg('-i', whole, '-c:v', 'libvpx', '-deadline', 'realtime', '-g', 100, '-c:a', 'libopus', '-f', 'webm', '-live', 1, '-'));
+  for (const file of [fragments, broadcast, browsers]) addRecord(new Korvel(home), file, 20);
   const app = await Korvel.start(t, { home, settings: {} });
-  for (const file of [fragments, broadcast]) {
+  for (const file of [fragments, broadcast, browsers]) {
     await click(app, 'button.nm', basename(file));
     await until(() => app.evaluate(`(() => {
       window.app = document.getElementById('app').__k?.__k[0].__c;

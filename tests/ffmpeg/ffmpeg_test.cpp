@@ -187,6 +187,8 @@ TEST_F(FfmpegTest, SamplesComeInAnyPieces) {
     script(R"(printf '\000\000\200\077\000\000')");
     EXPECT_THAT(ffmpeg::decode_f32_16k("x", cancel).error().text,
                 StartsWith("FFmpeg неожиданно остановился"));
+    script(R"(printf '\000\000\200\077'; echo 'x: Input/output error' >&2)");
+    EXPECT_FALSE(ffmpeg::decode_f32_16k("x", cancel)) << "its disk was pulled out";
     script(R"(head -c 3000000 /dev/zero | tr '\0' 'e' >&2; exit 3)");
     EXPECT_EQ(ffmpeg::decode_f32_16k("x", cancel).error().text, "файл повреждён или это не аудио и не видео")
         << "its own words are for the log";

@@ -279,9 +279,24 @@ TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
         parts += read(home / "part.ts");
     }
     write(home / "talk.ts", parts);
-    const auto copy = compress(home / "talk.ts", 240, base::Json::object(), Events(state, "talk.ts"), {});
+    auto copy_of = [&](const char* name) {
+        return compress(home / name, 240, base::Json::object(), Events(state, name), {});
+    };
+    const auto copy = copy_of("talk.ts");
     ASSERT_TRUE(copy) << copy.error().text;
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy->file), 4, 0.2);
+    videos::run("ffmpeg", {"-copyts", "-i", home / "part.ts", "-c", "copy", home / "cut out.mkv"});
+    EXPECT_TRUE(copy_of("cut out.mkv")) << "it begins at 4000 s";
+
+    // By its own stamps nobody can tell that the half is missing.
+    const std::string path = ::getenv("PATH");
+    write(home / "bin/ffmpeg", fmt::format("#!/bin/sh\n{} \"$@\"\necho 'talk.ts: Input/output error' >&2",
+                                           base::find_program("ffmpeg")->native()));
+    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+    std::filesystem::create_symlink(*base::find_program("ffprobe"), home / "bin/ffprobe");
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    EXPECT_FALSE(copy_of("talk.ts")) << "the source might go to the trash";
 }
 
 TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {

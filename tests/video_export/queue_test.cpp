@@ -120,6 +120,8 @@ TEST_F(QueueTest, FailureIsNeverCalledDone) {
          "FFmpeg остановился с ошибкой"},  // ends well, too early
         {"echo frame=30; echo progress=end; ffmpeg -f lavfi -i color=r=30:d=0.5 v0000.mp4; exit 0",
          "FFmpeg остановился с ошибкой"},  // counts frames that it doesn't write
+        {"echo 'film.mp4: Input/output error' >&2",
+         "FFmpeg остановился с ошибкой"},  // has repeated the last frame it could read
     };
     Json sent = job();
     sent["dest_path"] = (out / "clip.mp4").native();

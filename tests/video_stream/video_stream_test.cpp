@@ -121,6 +121,22 @@ TEST_F(PlaybackTest, AnMp3OnlyGetsATableOfItsPlaces) {
     EXPECT_THAT(form_of(ready["path"].get<std::string>()), HasSubstr("mp3"));
 }
 
+TEST_F(PlaybackTest, HalfACopyIsNotKeptWhenItsDiskWasPulledOut) {
+    const fs::path tape = home / "tape.mp3";
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=1", tape});
+    const std::string path = ::getenv("PATH");
+    write(home / "bin/ffmpeg", fmt::format("#!/bin/sh\n{} \"$@\" && case \"$*\" in *'-c:a copy'*) rm {}; "
+                                           "echo 'Input/output error' >&2;; esac",
+                                           base::find_program("ffmpeg")->native(), tape.native()));
+    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+    fs::create_symlink(*base::find_program("ffprobe"), home / "bin/ffprobe");
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    ASSERT_TRUE(playback.make_preview(tape));
+    EXPECT_EQ(end_of_copy().first, "preview:error");
+    EXPECT_THAT(base::entries_of(copies_dir()), testing::IsEmpty());
+}
+
 TEST_F(PlaybackTest, CopyAskedForTwiceIsMadeOnce) {
     const fs::path file = make_awkward();
     {

@@ -65,6 +65,7 @@ export class Player {
   #clock;
   #seekWaits = false;
   #isGuess = false;
+  #isEndless = false;
   /** "loadedmetadata" has come. A seek before that, which the element would take, gets lost in the warm-up. */
   #isLoaded = false;
   #streamStarts = false;
@@ -191,15 +192,16 @@ export class Player {
       if (!candidate.path || tried.has(candidate.path)) continue;
       tried.add(candidate.path);
       const address = await this.#app.backend.videoSrcFor(candidate.path, true);
-      if (address) return { ...candidate, address };
+      if (address) return { ...candidate, address, isEndless: await this.#app.backend.isEndless(candidate.path) };
     }
     return null;
   }
 
-  #take({ path, address, offset = 0, opening = '', showsSource = false }) {
+  #take({ path, address, offset = 0, opening = '', showsSource = false, isEndless }) {
     const streamFirst = STREAM_FIRST.test(path);
     this.converted.cancel({ keepCopyOf: path });
     this.#inspected = '';
+    this.#isEndless = isEndless;
     this.update({ path, offset, opening, showsSource, pictureMissing: false, isCopy: false, gone: false });
     if (streamFirst) this.#streamOnly();
     else this.setSource(address);
@@ -415,7 +417,10 @@ export class Player {
     return videoWidth > 0 || !!error || !audioTracks || (audioTracks.length > 0 && !videoTracks.length);
   }
 
-  /** A video of which only the sound plays is in a format that the web view lacks. For that and for HDR a stream stands in. */
+  /**
+   * A video of which only the sound plays is in a format that the web view lacks. For that, for HDR and for a browser's
+   * recording, where seeks land seconds away, a stream stands in.
+   */
   #inspectPicture() {
     const { path, src, showsSource } = this.state;
     if (!this.#knowsPicture()) return;
@@ -427,7 +432,7 @@ export class Player {
     const hdr = !pictureMissing && isHdr(this.element);
     if (hdr === null) return;
     this.#inspected = src;
-    if (pictureMissing || hdr) this.converted.standIn();
+    if (pictureMissing || hdr || this.#isEndless) this.converted.standIn();
     else if (showsSource) this.#app.addInfo('H.265 сохранён; для предпросмотра используем совместимый исходник');
   }
 

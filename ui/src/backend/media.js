@@ -25,6 +25,11 @@ export const mediaMethods = {
     }
   },
 
+  /** Such a recording of a browser has no table of its places. */
+  isEndless(file) {
+    return /\.webm$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
+  },
+
   /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */
   makePreview(file) {
     return this.invoke('make_preview', { file });
