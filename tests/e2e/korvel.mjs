@@ -7,7 +7,7 @@
 //   await app.snapshot('/tmp/page.png');
 //
 // Runs inside tools/session: tools/session node --test tests/e2e/start.test.mjs
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -173,6 +173,11 @@ export class Korvel {
   snapshot(file, window = 'main') { return this.request({ snapshot: file, window }); }
   windows() { return this.request({ windows: true }); }
   pressClose(window = 'main') { return this.request({ close: window }); }
+  /** The processes that show its pages. */
+  pages() {
+    const { stdout } = spawnSync('ps', ['--ppid', this.child.pid, '-o', 'pid=,comm='], { encoding: 'utf8' });
+    return stdout.split('\n').filter((line) => line.includes('WebKitWebP')).map((line) => parseInt(line, 10));
+  }
 
   /** The oldest event of that name that nobody has waited for yet. */
   async event(name, fits = () => true) {
