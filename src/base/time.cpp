@@ -32,6 +32,7 @@ const Clock& steady_clock() {
 }
 
 std::tm local_time(int64_t unix_seconds) {
+    ::tzset();  // who travels changes the zone under a program that runs for weeks
     std::tm time{};
     auto seconds = static_cast<time_t>(unix_seconds);
     localtime_r(&seconds, &time);

@@ -1,6 +1,7 @@
 #include "shell/shell.h"
 
 #include "appicon/appicon.h"
+#include "audio_in/monitors.h"
 #include "base/log.h"
 #include "calls/calls.h"
 #include "commands/areas.h"
@@ -87,8 +88,11 @@ void bind_shell(Binder& bind, State& state) {
     bind_wizard(bind, state);
     bind_panels(bind, state);
 
-    bind("app_version", [] {
+    bind("app_version", [&] {
         base::log_info("интерфейс загрузился");  // one line for each page load
+        // What a page that died was listening to.
+        state.monitors.stop();
+        state.dictation.page_closed();
         return std::string(platform::kVersion);
     });
     bind("quit_app", [&] { state.close.request_close(ui_close::CloseReason::Exit); });

@@ -22,6 +22,7 @@ struct App {
     explicit App(Arguments command_line);
 
     Arguments arguments;
+    std::filesystem::path launch_folder;  // which they are seen from
     pipeline::AppState jobs;
     llm_run::DueSummaries summaries;
     vst_host::Editors plugin_editors;

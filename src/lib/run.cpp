@@ -272,7 +272,9 @@ int run(Arguments arguments) {
     std::error_code error;
     auto folder = config::data_dir();
     if (auto ready = prepare_folder(folder); !ready) return complain(ready.error().text);
-    platform::Launch launch{app.arguments, std::filesystem::current_path(error)};
+    app.launch_folder = std::filesystem::current_path(error);
+    std::filesystem::current_path("/", error);  // a stick that a file was opened from can be taken out
+    platform::Launch launch{app.arguments, app.launch_folder};
     // On the main thread, whose loop begins when log and settings are ready: launches may come at once.
     auto on_launch = [&app](const platform::Launch& next) {
         platform::post([&app, next] { launched_again(app, next); });

@@ -133,12 +133,10 @@ bool set_up(App& app) {
     shell::build_tray(updater::has_update_host(),
                       [&app](const std::string& id) { tray_item_chosen(app, id); });
 
-    std::error_code removed;
-    auto folder = std::filesystem::current_path(removed);
-    if (auto action = context_action(app.arguments, folder)) {
+    if (auto action = context_action(app.arguments, app.launch_folder)) {
         note_context_launch();
         process_file(app, *action);
-    } else if (auto files = files_to_open(app.arguments, folder); !files.empty()) {
+    } else if (auto files = files_to_open(app.arguments, app.launch_folder); !files.empty()) {
         open_files(app, files);
     }
     bool first_run = config::is_first_run(config::load());

@@ -51,6 +51,14 @@ TEST(Numbers, IgnoreTheLocaleAndKeepFloatsShort) {
     EXPECT_EQ(saturate<int>(std::nan("")), 0);
 }
 
+TEST(Time, FollowsTheZoneThatChangesUnderTheProgram) {
+    for (auto [zone, hour] : {std::pair("MSK-3", 3), {"VLAT-10", 10}}) {
+        ::setenv("TZ", zone, 1);
+        EXPECT_EQ(local_time(0).tm_hour, hour);
+    }
+    ::unsetenv("TZ");
+}
+
 TEST(Json, DepthIsLimitedAndBracketsInTextsDontCount) {
     std::string deep(200, '[');
     EXPECT_FALSE(parse_json(deep + std::string(200, ']')));

@@ -47,6 +47,8 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   assert.notEqual(xdotool('getwindowfocus', '-f'), badgeWindow());
 
   await speak(t, MY_VOICE);
+  await app.evaluate('void korvel.dialog.open()');
+  await until(() => windowNamed('Выбрать файл'), 'the dialog, which leaves the badge alone');
   await press(app, 'call', 'Показать текст разговора');
   await badgeIs(app, '380x320');
   await badgeSays(app, 'Вы: ');

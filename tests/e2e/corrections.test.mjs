@@ -1,7 +1,7 @@
 // What the user corrected is never lost without a question, in the real window with real keys.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readdirSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
@@ -17,9 +17,10 @@ async function withRecord(t) {
   const file = join(home, 'talk.wav');
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
-  const app = await Korvel.start(t, { home, settings, env, args: [file] });
+  const app = await Korvel.start(t, { home, settings, env, args: ['talk.wav'] });
   await until(() => stored(app), 'the record');
   assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/cmdline`, 'utf8'), /talk\.wav/, 'other accounts can read it');
+  assert.equal(readlinkSync(`/proc/${app.child.pid}/cwd`), '/', 'the disk that the file lies on can be taken out');
   return { app, file };
 }
 

@@ -102,8 +102,16 @@ test('a locked screen ends a latched dictation: what is said in the room then is
   }
 });
 
-test('a question that is dictated in the window ends with it: nothing else would show that the microphone is on', async (t) => {
+test('a question that is dictated in the window ends with it, or with its page: nothing else would show that the microphone is on', async (t) => {
   const app = await startDictating(t);
+  const listens = () => String(execFileSync('pactl', ['list', 'source-outputs'])).includes('Korvel');
+  await app.call('mic_monitor_start');
+  await app.call('dictation_start_in_app');
+  assert.ok(listens());
+  await until(() => app.evaluate('true', 'dictation').catch(() => false), 'the page of the orb');
+  for (const pid of app.pages()) process.kill(pid, 'SIGKILL');
+  await until(() => !listens(), 'the microphone to be let go');
+
   await app.call('dictation_start_in_app');
   await app.pressClose();
   await until(async () => !(await app.windows()).includes('main'), 'the window to close');

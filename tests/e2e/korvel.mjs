@@ -7,18 +7,18 @@
 //   await app.snapshot('/tmp/page.png');
 //
 // Runs inside tools/session: tools/session node --test tests/e2e/start.test.mjs
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '../..');
 export const VERSION = readFileSync(join(ROOT, 'CMakeLists.txt'), 'utf8').match(/VERSION ([\d.]+) LANG/)[1];
 export const NOTES_SEEN = VERSION.replace(/\.\d+$/, '');
-export const PROGRAM = process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel');
+export const PROGRAM = resolve(process.env.KORVEL_PROGRAM || join(ROOT, 'build/test/korvel'));
 
 // For what a page or a file shows. Work runs at low priority: on a busy machine its events and answers come late.
 const LIMIT = 240_000;
@@ -123,9 +123,9 @@ export class Korvel {
     return app;
   }
 
-  /** A launch with the same home folder: the first becomes this.child, another one hands its arguments over. */
+  /** A launch in the same home folder: the first becomes this.child, another one hands its arguments over. */
   launch(args = []) {
-    const child = spawn(this.program || PROGRAM, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
+    const child = spawn(this.program || PROGRAM, args, { cwd: this.home, env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
     child.errors = '';
     child.stderr.on('data', (text) => { child.errors += text; });
     child.stderr.unref(); // what the program opened, a file manager, may hold it for longer
@@ -173,6 +173,11 @@ export class Korvel {
   snapshot(file, window = 'main') { return this.request({ snapshot: file, window }); }
   windows() { return this.request({ windows: true }); }
   pressClose(window = 'main') { return this.request({ close: window }); }
+  /** The processes that show its pages. */
+  pages() {
+    const { stdout } = spawnSync('ps', ['--ppid', this.child.pid, '-o', 'pid=,comm='], { encoding: 'utf8' });
+    return stdout.split('\n').filter((line) => line.includes('WebKitWebP')).map((line) => parseInt(line, 10));
+  }
 
   /** The oldest event of that name that nobody has waited for yet. */
   async event(name, fits = () => true) {

@@ -76,7 +76,8 @@ test('a field that is being typed in when the session ends is saved', async (t) 
   await app.open('integrations');
   await app.press('Obsidian');
   await app.type('Папка хранилища', notes, { leave: false });
-  app.child.kill('SIGTERM');
+  // Desktops end a session by a signal to every process in it.
+  for (const pid of [...app.pages(), app.child.pid]) process.kill(pid, 'SIGTERM');
   assert.equal(await app.ended(), 0);
   assert.equal(app.settings().integrations.obsidian.folder, notes);
 });

@@ -74,9 +74,8 @@ test('the page saves before the window closes; the program stays in the tray or 
 test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {
   const app = await Korvel.start(t, { settings: { calls: { enabled: true } }, tray: false, page: false, args: ['--autostart'] });
   const button = '[aria-label="Выйти из Korvel"]';
-  const pages = () => spawnSync('ps', ['--ppid', app.child.pid, '-o', 'comm='], { encoding: 'utf8' }).stdout.match(/WebKitWebP/g)?.length;
   await until(async () => (await app.windows()).includes('main'), 'the minimised window');
-  assert.ok(!pages());
+  assert.deepEqual(app.pages(), []);
   await app.launch().exit;
   const window = await until(() => windowNamed('Korvel'), 'the window');
   const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
@@ -84,7 +83,7 @@ test('without a tray the window waits minimised, without its page, after login a
     await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
     await app.pressClose();
     await app.logged(`закрытие: интерфейс подтвердил запрос ${times + 1} (Window)`);
-    await until(() => !pages(), 'the page to go');
+    await until(() => !app.pages().length, 'the page to go');
     assert.equal(windowNamed('Korvel'), '');
     assert.deepEqual(await app.windows(), ['main']);
     await bringBack();

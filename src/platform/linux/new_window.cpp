@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/object.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
 
@@ -68,6 +69,10 @@ GtkWindow* new_window(const WindowOptions& options) {
     std::call_once(icon, [] { post(set_own_icon); });
     GtkWidget* widget = plain_window(options);
     GtkWindow* window = GTK_WINDOW(widget);
+    if (options.is_panel()) {  // else a dialog of the main window takes the clicks on its buttons
+        const Object<GtkWindowGroup> own(gtk_window_group_new());
+        gtk_window_group_add_window(own.get(), window);
+    }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, options.framed);
     const Size size = that_fits(options.size, options), minimum = that_fits(options.minimum, options);

@@ -1,10 +1,13 @@
 #include "platform/web_view.h"
 
+#include <signal.h>
+
 #include <algorithm>
 #include <cmath>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "base/time.h"
 #include "platform/linux/gtk_window.h"
 #include "platform/linux/media_links.h"
@@ -288,6 +291,13 @@ void load_page(Window& window) {
     const std::string& foreign = window.options.foreign_address;
     if (foreign.empty() && !file_filter.answered) return;  // use_file_filter comes back to it
     if (foreign.empty() && !std::exchange(window.has_page_api, true)) add_page_api(window);
+    // Who ends the session may signal everybody in it, and the page still has to save what is being typed. It
+    // ends with the program.
+    sigset_t signals, before;
+    sigemptyset(&signals);
+    for (int number : {SIGTERM, SIGHUP}) sigaddset(&signals, number);
+    ::pthread_sigmask(SIG_BLOCK, &signals, &before);
+    base::ScopeGuard restore([&] { ::pthread_sigmask(SIG_SETMASK, &before, nullptr); });
     webkit_web_view_load_uri(window.view,
                              (foreign.empty() ? kOrigin + window.options.page : foreign).c_str());
 }
