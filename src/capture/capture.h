@@ -10,6 +10,7 @@
 
 #include "calls/calls.h"
 #include "capture/countdown.h"
+#include "recwin/recwin.h"
 #include "recwin/region_frame.h"
 #include "screenrec/screenrec.h"
 
@@ -54,7 +55,7 @@ public:
     // Also while the desktop's question stands open, perhaps behind a window: it then asks anew. Any thread.
     bool can_start() const;
 
-    bool minimise_main_window();  // for a start, if it shows; it comes back when that is cancelled
+    bool minimise_main_window();  // for a start, if it shows; it comes back when that comes to nothing
     void restore_main_window();
 
     // The frame of the recorded area is being dragged, and has been dropped with this corner. Any thread.
@@ -72,6 +73,7 @@ private:
     std::expected<void, Refusal> hand_over(const screenrec::Permitted& target, const calls::CallApp& app,
                                            bool is_call,
                                            const std::optional<calls::NoticedCall>& noticed = {});
+    void report(const Refusal& refusal, recwin::Instant asked = std::chrono::steady_clock::now());
     void send(screenrec::AreaMove move);
 
     std::atomic<bool> counting_down_ = false, main_minimised_ = false;

@@ -6,6 +6,7 @@ import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { Korvel, newHome, until } from './korvel.mjs';
 import { hearNotices } from './notices.mjs';
+import { shown } from './panels.mjs';
 import { which, xdotool } from './programs.mjs';
 import { colours, filmed, loudness, makeCamera, showWindow, streams } from './screen.mjs';
 
@@ -168,6 +169,7 @@ test('a start that can only fail says why, and a call then is recorded as sound'
   await assert.rejects(app.call('rec_start_region', area), /Папки для записей нет/);
   await app.call('rec_start_screen', { monitor: 123456 });
   await app.logged('запись экрана не началась: Этого экрана больше нет');
+  await shown('main');  // it had gone out of the picture
 
   await app.call('calls_start_video');
   assert.equal((await app.event('call:started')).payload.video, false);

@@ -111,7 +111,7 @@ test('an offer tells which key records, if one does, and is said: the badge neve
   assert.equal((await asked('say')).length, 2);
 });
 
-test('a double click starts one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {
+test('a double click starts or pauses one recording; a drag is remembered by the lower edge, and neither a click nor scrolling is one', async (t) => {
   const { page, emit, asked, press } = await openBadge(t, { calls_status: { detected: true, app: 'Zoom' }, calls_start: { hangs: true } });
   await page.dblclick('text=Только звук');
   assert.deepEqual(await asked('calls_start'), [{ appName: 'Zoom' }]);
@@ -129,6 +129,8 @@ test('a double click starts one recording; a drag is remembered by the lower edg
   assert.deepEqual(await asked('overlay_save_pos'), [{ label: 'call', x: 300, y: 400 + 320 - 56 }]);
 
   await emit('call:started', { app: 'Zoom', mode: 'audio' });
+  await page.dblclick('#pause');
+  assert.deepEqual(await asked('calls_set_paused'), [{ paused: true }]);
   await press('#expand');
   for (let line = 0; line < 30; line += 1) await emit('call:line', { side: 'me', text: 'Да' });
   const bar = await page.evaluate(() => {

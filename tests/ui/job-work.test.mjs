@@ -252,7 +252,7 @@ test('the text is copied as the button copies it, however much is selected', () 
   assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
 }));
 
-test('the second of two clicks that lead to another screen opens no record and selects no word there', () => withRecord({}, async (page) => {
+test('the second of two clicks means nothing where the first one has changed what lies there', () => withRecord({}, async (page) => {
   await page.evaluate(() => {
     window.now = 0;
     Object.defineProperty(Event.prototype, 'timeStamp', { get: () => window.now });
@@ -287,6 +287,18 @@ test('the second of two clicks that lead to another screen opens no record and s
     await meant();
     assert.equal(await page.evaluate(() => app.stateApplied().then(() => app.state.screen)), 'job');
   }
+
+  // Nor is it for the record under a list, or for a recording that the first one has begun.
+  await page.evaluate(() => app.goHome());
+  await page.getByTitle('Язык распознавания').click();
+  await page.getByRole('button', { name: 'English' }).dblclick();
+  assert.equal(await page.evaluate(() => app.stateApplied().then(() => app.state.screen)), 'home');
+  await page.evaluate(() => app.goSettingsPage('calls'));
+  await page.getByRole('button', { name: 'Записать сейчас' }).hover();
+  await clickAfter(1000);
+  await page.evaluate(() => app.setState({ callsRecording: true }));
+  await clickAfter(100);
+  assert.deepEqual(await page.evaluate(() => ['calls_start', 'calls_stop'].map((name) => fake.named(name).length)), [1, 0]);
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

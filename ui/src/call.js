@@ -274,7 +274,8 @@ const EVENTS = {
 };
 
 $('stop').onclick = () => send('calls_stop');
-$('pause').onclick = () => send('calls_set_paused', { paused: !state.paused });
+// The second half of a double click would have the recording go on.
+$('pause').onclick = ({ detail }) => detail < 2 && send('calls_set_paused', { paused: !state.paused });
 $('cancel').onclick = () => send('capture_countdown_cancel');
 // A warning has been read once the text is opened over it.
 $('expand').onclick = () => {

@@ -20,6 +20,9 @@ const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .composer, .vid
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
 
+/** What changes the meaning of buttons that stay where they are. */
+const meaningOf = ({ callsRecording, onbStep, aiSetupStep }) => [callsRecording, onbStep, aiSetupStep].join();
+
 /** The part of the window that an open list belongs to. */
 export const placeOf = ({ screen, settingsPage, activeJobId }) => (
   `${screen}/${{ settings: settingsPage, job: activeJobId }[screen] ?? ''}`);
@@ -110,16 +113,26 @@ export const navigation = {
   },
   notePointer({ buttons }) { this._buttons = buttons; },
 
-  /** The first of two clicks has led to another screen: the second one isn't meant for what lies there now. */
+  /**
+   * The first of two clicks has led to another screen, taken its button away, or given it another meaning: the second one isn't
+   * for what lies there now.
+   */
   ignoreOldClick(e) {
+    const { screen } = this.state;
+    const meaning = meaningOf(this.state);
     if (e.type === 'mousedown') {
-      const { at, x, y, screen } = this._pressed;
+      const { at, x, y, first } = this._pressed;
       const isNear = Math.hypot(e.clientX - x, e.clientY - y) < 5;
-      this._isSecondClick = e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS);
-      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, screen: this._isSecondClick ? screen : this.state.screen };
-      this._isOldClick = this._isSecondClick && screen !== this.state.screen && this.screenRef.current.contains(e.target);
+      this._isSecondClick = !!first && (e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS));
+      this._pressed = {
+        at: e.timeStamp, x: e.clientX, y: e.clientY, first: this._isSecondClick ? first : { screen, meaning, button: e.target.closest('button') },
+      };
     }
-    if (!this._isOldClick || !e.detail) return;
+    if (!this._isSecondClick || !e.detail) return;
+    const { first } = this._pressed;
+    const isElsewhere = first.screen !== screen && this.screenRef.current.contains(e.target);
+    const isGone = e.detail > 1 && !!first.button && !isReachable(first.button);
+    if (!isElsewhere && !isGone && first.meaning === meaning) return;
     e.preventDefault();  // it would select a word, and the next key replace it
     e.stopPropagation();
   },

@@ -6,7 +6,8 @@ import { focusField } from './parts.js';
 
 const nobody = (app) => html`<section class="glass list wide"><div class="top bare"><h1 class="title">Спикеры</h1></div>
   <div class="say">${iconBox('i-users', { size: 24 })}<h2 class="say-h">Пока никого не запомнили</h2>
-    <p class="lead">${nbsp('Подпишите голос в любой расшифровке — дальше приложение узнает его само.')}</p>
+    <p class="lead">${nbsp(app.state.savedOn ? 'Подпишите голос в любой расшифровке — дальше приложение узнает его само.'
+    : 'Подпишите голос в любой расшифровке. Узнавание знакомых голосов сейчас выключено в настройках.')}</p>
     ${btn('Открыть историю', app.goHistory)}</div></section>`;
 
 const nameField = (row) => html`<input class="input" type="text" maxlength="100" aria-label="Имя" value=${row.editValue} ref=${focusField}
