@@ -27,7 +27,9 @@ protected:
 
 TEST_F(MainLoop, TheEndOfTheSessionWindsTheProgramDown) {
     auto body = [] {
-        run({.ready = [] { ::kill(::getpid(), SIGTERM); },
+        constexpr const char* kStart = "DESKTOP_AUTOSTART_ID";  // none of what we open may come by it
+        ::setenv(kStart, "1", 1);
+        run({.ready = [] { ::kill(::getpid(), std::getenv(kStart) ? SIGKILL : SIGTERM); },
              .session_ending = [] { post_after(50, [] { exit_now(7); }); }});
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(7), "");

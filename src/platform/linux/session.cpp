@@ -19,7 +19,8 @@ constexpr const char* kClient = "org.gnome.SessionManager.ClientPrivate";
 
 struct Session {
     GDBusConnection* bus = nullptr;
-    std::string client;  // our object at the manager
+    std::string start;   // by which the manager knows the program that it started at login
+    std::string client;  // our object there
     std::function<void()> ending, locked;
     bool waits = false, is_locked = false;
 };
@@ -87,8 +88,7 @@ void on_bus(GObject*, GAsyncResult* result, gpointer) {
     if (!session().bus) return;
     g_dbus_connection_signal_subscribe(session().bus, nullptr, nullptr, "ActiveChanged", nullptr, nullptr,
                                        G_DBUS_SIGNAL_FLAGS_NONE, on_lock_screen, nullptr, nullptr);
-    const char* started = g_getenv("DESKTOP_AUTOSTART_ID");
-    GVariant* who = g_variant_new("(ss)", kApplicationId, started ? started : "");
+    GVariant* who = g_variant_new("(ss)", kApplicationId, session().start.c_str());
     g_dbus_connection_call(session().bus, kManager, "/org/gnome/SessionManager", kManager, "RegisterClient",
                            who, G_VARIANT_TYPE("(o)"), G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr,
                            on_registered, nullptr);
@@ -99,6 +99,11 @@ void on_bus(GObject*, GAsyncResult* result, gpointer) {
 void watch_session(std::function<void()> ending, std::function<void()> locked) {
     session().ending = std::move(ending);
     session().locked = std::move(locked);
+    // An editor that is opened from here would be refused under the same name, and not asked to save at the
+    // end of the session.
+    constexpr const char* kStart = "DESKTOP_AUTOSTART_ID";
+    if (const char* start = g_getenv(kStart)) session().start = start;
+    g_unsetenv(kStart);
     g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, nullptr);
     watch_desktop();
 }
