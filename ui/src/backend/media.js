@@ -25,9 +25,9 @@ export const mediaMethods = {
     }
   },
 
-  /** Such a recording of a browser has no table of its places. */
+  /** A recording of a browser, or one that broke off, has no table of its places. */
   isEndless(file) {
-    return /\.webm$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
+    return /\.(webm|mkv)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
   },
 
   /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */
