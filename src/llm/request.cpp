@@ -152,18 +152,29 @@ std::string without_thoughts(std::string text) {
     return text;
 }
 
-LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
+bool has_used_limit(const ChatRequest& request, const Json& answer) {
+    const Json& tokens = request.endpoint.local_server
+                             ? base::json_member(answer, "eval_count")
+                             : base::json_member(base::json_member(answer, "usage"), "completion_tokens");
+    // The servers count a few more or less.
+    return tokens.is_number_unsigned() && request.answer_limit &&
+           tokens.get<uint64_t>() >= limit_of_answer(request) * 9 / 10;
+}
+
+LlmResult<ChatReply> read_reply(const ChatRequest& request, const Json& body) {
     if (!base::json_member(body, "error").is_null()) return std::unexpected(told_error(body));
-    const bool local = endpoint.local_server;
+    const bool local = request.endpoint.local_server;
     const Json& choice = local ? body : first_choice(body);
     ChatReply reply;
-    reply.prompt_tokens = prompt_tokens(endpoint, body);
+    reply.prompt_tokens = prompt_tokens(request.endpoint, body);
+    reply.used_limit = has_used_limit(request, body);
     const std::string said = base::json_string(base::json_member(choice, "message"), "content");
     reply.text = without_thoughts(said);
     const std::string finish = base::json_string(choice, local ? "done_reason" : "finish_reason");
     reply.broken = why_broken(finish);
-    if (base::is_blank(said)) return std::unexpected(ran_out(finish) ? only_thoughts() : empty_answer());
-    if (base::is_blank(reply.text)) return std::unexpected(only_thoughts());
+    if (base::is_blank(said))
+        return std::unexpected(ran_out(finish) ? only_thoughts(reply.used_limit) : empty_answer());
+    if (base::is_blank(reply.text)) return std::unexpected(only_thoughts(reply.used_limit));
     return reply;
 }
 
@@ -175,7 +186,7 @@ LlmResult<ChatReply> chat_request(ChatRequest& chat) {
     if (response->status / 100 != 2) return std::unexpected(refusal(endpoint, *response));
     auto body = base::parse_json(response->body);
     if (!body) return std::unexpected(unreadable_reply());
-    return read_reply(endpoint, *body);
+    return read_reply(chat, *body);
 }
 
 }  // namespace llm

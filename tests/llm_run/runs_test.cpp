@@ -253,6 +253,20 @@ TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
     use("custom", {{"model", "another"}});  // gets half through
     stream(piece("Пол") + R"(data: {"choices":[{"finish_reason":"length"}]})" + "\n");
     EXPECT_EQ(chat()["text"], "Итог.");
+
+    // One that thinks on and on wouldn't get further with less of the text.
+    use("custom", {{"model", "endless"}});
+    chat_bodies();
+    auto stream_to_limit = [&](const std::string& said, int tokens) {
+        const Json end{{"choices", {{{"finish_reason", "length"}}}},
+                       {"usage", {{"completion_tokens", tokens}}}};
+        stream(fmt::format("{}data: {}\n", said, end.dump()));
+    };
+    for (int tokens : {2000, 4000}) stream_to_limit(piece("Пол"), tokens);
+    EXPECT_THAT(chat()["text"].get<std::string>(), StartsWith("Пол\n\n— ответ оборван"));
+    stream_to_limit("data: {\"choices\":[{\"delta\":{\"reasoning\":\"Так\"}}]}\n", 4000);
+    EXPECT_THAT(chat()["error"].get<std::string>(), StartsWith("Модель всё обдумывала"));
+    EXPECT_EQ(chat_bodies().size(), 3);
 }
 
 // What was sent fits, but leaves hardly any room for an answer.
