@@ -551,6 +551,11 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
          {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов", "Составь список задач",
           "Скажи, какие решения приняли", "Напиши письмо", "Как прошла встреча?"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
+    // Beside another word the list is what the question is about.
+    EXPECT_THAT(find("Кому отчёт и список?", 250).value_or(""),
+                testing::AllOf(HasSubstr("готов"), HasSubstr("список")));
+    lines[98] = "участок купили";
+    EXPECT_THAT(find("Что с участком?").value_or(""), HasSubstr("купили"));
 }
 
 TEST_F(Assistant, GivesWayToAStrictServer) {
