@@ -234,6 +234,7 @@ TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
     save_record({{"utterances", lines}});
     EXPECT_EQ(summary()["text"], "Да.");
     EXPECT_EQ(refusals, 1);
+    EXPECT_THAT(progress[0]["step"].get<std::string>(), StartsWith("Модель не ответила за 10 минут"));
 }
 
 TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
