@@ -14,8 +14,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr double kTemperature = 0.2;
-// Members that a request can do without; the limit then goes by its newer name.
-constexpr std::array kDispensable{"max_tokens", "reasoning_effort", "stream_options", "temperature"};
+// Members that a request can do without; the limit first goes by its newer name.
+constexpr std::array kDispensable{"max_tokens", "max_completion_tokens", "reasoning_effort", "stream_options",
+                                  "temperature"};
 
 bool is_set(const base::CancelFlag* flag) {
     return flag && flag->is_set();
@@ -66,8 +67,13 @@ bool give_way(ChatRequest& request, int status, std::string_view refusal) {
         return false;
     const Json sent = request_body(request, true);
     const size_t before = request.refused.size();
+    // A model that writes less than the limit refuses it by its older name, whichever was sent.
+    auto names = [&](std::string_view member) {
+        return refusal.contains(member) ||
+               (member == "max_completion_tokens" && refusal.contains("max_tokens"));
+    };
     for (const char* member : kDispensable) {
-        if (!sent.contains(member) || !refusal.contains(member)) continue;
+        if (!sent.contains(member) || !names(member)) continue;
         base::log_info("нейронка: сервер не принимает {} — повторяю без него", member);
         request.refused.emplace(member);
     }

@@ -577,8 +577,8 @@ TEST_F(Assistant, GivesWayToAStrictServer) {
         EXPECT_FALSE(last.contains(refused)) << refused;
 
     // From now on it gets none of them, and what it still refuses is an error.
-    refuse("max_tokens");
-    EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: max_tokens");
+    refuse("messages");
+    EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: messages");
     EXPECT_EQ(chat_bodies().size(), 1u);
 }
 
