@@ -108,10 +108,13 @@ LlmError empty_answer() {
     return {LlmErrorKind::no_answer, "Модель вернула пустой ответ"};
 }
 
-LlmError only_thoughts() {
-    return {LlmErrorKind::only_thoughts,
+LlmError only_thoughts(bool used_limit) {
+    return {
+        .kind = LlmErrorKind::only_thoughts,
+        .text =
             "Модель всё обдумывала и не успела ответить. Возьмите модель без размышлений или задайте вопрос "
-            "короче"};
+            "короче",
+        .used_limit = used_limit};
 }
 
 LlmError connect_error(const AiEndpoint& endpoint, const base::HttpError& error) {

@@ -63,7 +63,8 @@ struct LlmError {
     bool cancelled = false;
     bool unreached = false;  // nothing was sent
     bool timed_out = false;
-    std::string piece{};  // what came of an answer before it broke off
+    bool used_limit = false;  // like ChatReply's
+    std::string piece{};      // what came of an answer before it broke off
     // The service's own words. They may quote the user's text: they are for him alone, never for the log.
     std::string words{};
 
@@ -75,7 +76,7 @@ std::string_view code_of(LlmErrorKind kind);  // "too_long" … "other", as the 
 LlmError cancelled_error();
 LlmError unreadable_reply();
 LlmError empty_answer();
-LlmError only_thoughts();
+LlmError only_thoughts(bool used_limit);
 
 struct ChatMessage {
     std::string role;
@@ -105,6 +106,9 @@ struct ChatReply {
     std::optional<uint64_t> prompt_tokens;
     std::string text;      // without the model's thoughts
     std::string broken{};  // why the text isn't whole; "" when it is
+    // Its model has written as much as it may, with its thoughts: a shorter question wouldn't give it more
+    // room.
+    bool used_limit = false;
 };
 
 // The request then knows what the server refuses.
@@ -120,7 +124,8 @@ const base::Json& first_choice(const base::Json& answer);  // without members wh
 std::string why_broken(std::string_view finish_reason);    // "" for an answer that came to its own end
 std::optional<uint64_t> prompt_tokens(const AiEndpoint& endpoint, const base::Json& answer);
 base::HttpRequest prepare_chat(const ChatRequest& request, bool stream, std::chrono::milliseconds limit);
-LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const base::Json& body);
+bool has_used_limit(const ChatRequest& request, const base::Json& answer);  // false when it doesn't tell
+LlmResult<ChatReply> read_reply(const ChatRequest& request, const base::Json& body);
 
 // A request with the endpoint's key and the connection limits that fit its address. path is added to the base
 // address, or to the server's root for the local model server ("/api/tags"). limit holds for the whole

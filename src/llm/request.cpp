@@ -14,8 +14,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr double kTemperature = 0.2;
-// Members that a request can do without; the limit then goes by its newer name.
-constexpr std::array kDispensable{"max_tokens", "reasoning_effort", "stream_options", "temperature"};
+// Members that a request can do without; the limit first goes by its newer name.
+constexpr std::array kDispensable{"max_tokens", "max_completion_tokens", "reasoning_effort", "stream_options",
+                                  "temperature"};
 
 bool is_set(const base::CancelFlag* flag) {
     return flag && flag->is_set();
@@ -66,8 +67,13 @@ bool give_way(ChatRequest& request, int status, std::string_view refusal) {
         return false;
     const Json sent = request_body(request, true);
     const size_t before = request.refused.size();
+    // A model that writes less than the limit refuses it by its older name, whichever was sent.
+    auto names = [&](std::string_view member) {
+        return refusal.contains(member) ||
+               (member == "max_completion_tokens" && refusal.contains("max_tokens"));
+    };
     for (const char* member : kDispensable) {
-        if (!sent.contains(member) || !refusal.contains(member)) continue;
+        if (!sent.contains(member) || !names(member)) continue;
         base::log_info("нейронка: сервер не принимает {} — повторяю без него", member);
         request.refused.emplace(member);
     }
@@ -152,18 +158,29 @@ std::string without_thoughts(std::string text) {
     return text;
 }
 
-LlmResult<ChatReply> read_reply(const AiEndpoint& endpoint, const Json& body) {
+bool has_used_limit(const ChatRequest& request, const Json& answer) {
+    const Json& tokens = request.endpoint.local_server
+                             ? base::json_member(answer, "eval_count")
+                             : base::json_member(base::json_member(answer, "usage"), "completion_tokens");
+    // The servers count a few more or less.
+    return tokens.is_number_unsigned() && request.answer_limit &&
+           tokens.get<uint64_t>() >= limit_of_answer(request) * 9 / 10;
+}
+
+LlmResult<ChatReply> read_reply(const ChatRequest& request, const Json& body) {
     if (!base::json_member(body, "error").is_null()) return std::unexpected(told_error(body));
-    const bool local = endpoint.local_server;
+    const bool local = request.endpoint.local_server;
     const Json& choice = local ? body : first_choice(body);
     ChatReply reply;
-    reply.prompt_tokens = prompt_tokens(endpoint, body);
+    reply.prompt_tokens = prompt_tokens(request.endpoint, body);
+    reply.used_limit = has_used_limit(request, body);
     const std::string said = base::json_string(base::json_member(choice, "message"), "content");
     reply.text = without_thoughts(said);
     const std::string finish = base::json_string(choice, local ? "done_reason" : "finish_reason");
     reply.broken = why_broken(finish);
-    if (base::is_blank(said)) return std::unexpected(ran_out(finish) ? only_thoughts() : empty_answer());
-    if (base::is_blank(reply.text)) return std::unexpected(only_thoughts());
+    if (base::is_blank(said))
+        return std::unexpected(ran_out(finish) ? only_thoughts(reply.used_limit) : empty_answer());
+    if (base::is_blank(reply.text)) return std::unexpected(only_thoughts(reply.used_limit));
     return reply;
 }
 
@@ -175,7 +192,7 @@ LlmResult<ChatReply> chat_request(ChatRequest& chat) {
     if (response->status / 100 != 2) return std::unexpected(refusal(endpoint, *response));
     auto body = base::parse_json(response->body);
     if (!body) return std::unexpected(unreadable_reply());
-    return read_reply(endpoint, *body);
+    return read_reply(chat, *body);
 }
 
 }  // namespace llm

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <set>
+#include <span>
 
 #include "base/text.h"
 
@@ -17,19 +18,25 @@ constexpr std::string_view kGap = "…";
 
 // Beginnings of words that ask, that tell what to write, or that speak of the talk as a whole.
 constexpr std::array kAsking = std::to_array<std::string_view>(
-    {"какой",  "какая",    "какое",    "какие",   "каких",      "каким",     "когда",  "почему",
-     "зачем",  "откуда",   "куда",     "сколько", "этот",       "этом",      "этого",  "была",
-     "было",   "были",     "быть",     "есть",    "если",       "чтобы",     "можно",  "нужно",
-     "говор",  "сказа",    "расска",   "обсуд",   "обсужд",     "разгов",    "запис",  "созвон",
-     "встреч", "расшифр",  "конспект", "итог",    "кратк",      "главн",     "тема",   "темы",
-     "суть",   "what",     "when",     "where",   "which",      "about",     "talk",   "said",
-     "summar", "скаж",     "подскаж",  "напиш",   "выпиш",      "состав",    "сдела",  "перечисл",
-     "найди",  "покаж",    "подготов", "оформ",   "объясн",     "пожалуйст", "список", "списк",
-     "таблиц", "протокол", "письм",    "задач",   "договоренн", "решен",     "решил",  "приня",
-     "вопрос", "проблем",  "предлож",  "участ",   "следующ",    "важн",      "самое",  "выводы",
-     "тезис",  "числа",    "цифр",     "даты",    "договорил",  "законч",    "прошл",  "делат",
-     "дальш",  "перескаж", "речь",     "новог",   "подвед",     "резюм",     "больше", "проанал",
-     "придум", "назван",   "заголов"});
+    {"какой",     "какая",    "какое", "какие",    "каких",   "каким",     "когда",    "почему",  "зачем",
+     "откуда",    "куда",     "кому",  "кого",     "сколько", "этот",      "этом",     "этого",   "была",
+     "было",      "были",     "быть",  "есть",     "если",    "чтобы",     "можно",    "нужно",   "говор",
+     "сказа",     "расска",   "обсуд", "обсужд",   "разгов",  "запис",     "созвон",   "встреч",  "расшифр",
+     "конспект",  "итог",     "кратк", "главн",    "тема",    "темы",      "суть",     "what",    "when",
+     "where",     "which",    "about", "talk",     "said",    "summar",    "скаж",     "подскаж", "напиш",
+     "выпиш",     "состав",   "сдела", "перечисл", "найди",   "покаж",     "подготов", "оформ",   "объясн",
+     "пожалуйст", "решил",    "приня", "следующ",  "самое",   "договорил", "законч",   "прошл",   "делат",
+     "дальш",     "перескаж", "речь",  "новог",    "подвед",  "резюм",     "больше",   "проанал", "придум"});
+// Of what is to be written or every talk leads to: on its own such a word is about all of it ("the list of
+// tasks"), beside others it is what they are about ("who gets the list").
+constexpr std::array kResults = std::to_array<std::string_view>(
+    {"список", "списк",  "таблиц",  "протокол", "письм",    "задач", "договоренн",
+     "решен",  "вопрос", "проблем", "предлож",  "участник", "важн",  "тезис",
+     "числа",  "цифр",   "даты",    "назван",   "заголов",  "выводы"});
+
+bool begins_like(std::string_view word, std::span<const std::string_view> starts) {
+    return std::ranges::any_of(starts, [&](std::string_view start) { return word.starts_with(start); });
+}
 
 // Russian words change at their end: what is left stands in all their forms.
 std::string stem_of(const std::string& word) {
@@ -59,10 +66,9 @@ std::set<std::string> wanted_words(std::string_view question) {
         const bool is_name = !std::exchange(is_first, false) && base::lower(written) != written;
         for (const std::string& word : words_of(written)) {
             const bool is_number = word.find_first_of("0123456789") != std::string::npos;
-            const bool asks =
-                std::ranges::any_of(kAsking, [&](std::string_view start) { return word.starts_with(start); });
             const size_t shortest = is_name ? 2 : kShortestWord;
-            if (is_number || (!asks && base::char_count(word) >= shortest)) wanted.insert(word);
+            if (is_number || (!begins_like(word, kAsking) && base::char_count(word) >= shortest))
+                wanted.insert(word);
         }
     }
     return wanted;
@@ -103,11 +109,15 @@ std::vector<std::string> words_of(std::string_view text) {
 
 std::optional<std::string> find_excerpts(const std::vector<std::string>& lines, std::string_view question,
                                          size_t limit) {
-    const std::vector<double> weights = weigh(lines, wanted_words(question));
+    const std::set<std::string> wanted = wanted_words(question);
+    std::set<std::string> leading = wanted;
+    std::erase_if(leading, [](const std::string& word) { return begins_like(word, kResults); });
+    if (std::ranges::none_of(weigh(lines, leading), [](double weight) { return weight > 0; }))
+        return std::nullopt;
+    const std::vector<double> weights = weigh(lines, wanted);
     std::vector<size_t> best;
     for (size_t i = 0; i < lines.size(); ++i)
         if (weights[i] > 0) best.push_back(i);
-    if (best.empty()) return std::nullopt;
     std::ranges::stable_sort(best, std::greater(), [&](size_t i) { return weights[i]; });
 
     std::set<size_t> taken;

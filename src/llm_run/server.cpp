@@ -161,10 +161,13 @@ llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, 
     }
     // A computer at home may not get through so much in time, and wouldn't the next time either.
     const bool is_too_slow = !reply && reply.error().timed_out && llm::is_slow(run.endpoint);
-    const bool left_no_room =
-        !reply && reply.error().kind == llm::LlmErrorKind::only_thoughts && !is_gateway(run);
-    if ((is_too_slow || left_no_room) && text.size() > kLongText)
+    const bool left_no_room = !reply && reply.error().kind == llm::LlmErrorKind::only_thoughts &&
+                              !reply.error().used_limit && !is_gateway(run);
+    if ((is_too_slow || left_no_room) && text.size() > kLongText) {
+        if (is_too_slow)
+            report(run, {.phase = "map", .step = "Модель не ответила за 10 минут — даю ей меньше текста"});
         return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, reply.error().text});
+    }
     if (!reply || !was_cut(run, *reply, text)) return reply;
     return std::unexpected(llm::LlmError{llm::LlmErrorKind::too_long, "Модель прочитала текст не целиком"});
 }

@@ -68,8 +68,11 @@ Chunk local_chunk(const llm::AiEndpoint& endpoint, const Json& line) {
 
 class Answer {
 public:
-    Answer(const Run& run, base::HttpRequest& request, bool awaits_usage)
-        : run_(run), request_(request), awaits_usage_(awaits_usage) {}
+    Answer(const Run& run, const llm::ChatRequest& chat, base::HttpRequest& request)
+        : run_(run),
+          chat_(chat),
+          request_(request),
+          awaits_usage_(llm::request_body(chat, true).contains("stream_options")) {}
 
     // A piece of the body; false when no more is wanted.
     bool take(std::string_view piece) {
@@ -96,7 +99,7 @@ public:
             return std::move(reply_);
         }
         if (!whole && !finished_) return std::unexpected(fell_silent());
-        if (reasoned_ > 0) return std::unexpected(llm::only_thoughts());
+        if (reasoned_ > 0) return std::unexpected(llm::only_thoughts(reply_.used_limit));
         return whole_body();
     }
 
@@ -144,8 +147,10 @@ private:
             end_ = End::reached;
             return;
         }
-        if (auto value = base::parse_json(text))
-            take_chunk((events_ ? event_chunk : local_chunk)(run_.endpoint, *value));
+        const auto value = base::parse_json(text);
+        if (!value) return;
+        reply_.used_limit |= llm::has_used_limit(chat_, *value);
+        take_chunk((events_ ? event_chunk : local_chunk)(run_.endpoint, *value));
     }
 
     void take_chunk(Chunk chunk) {
@@ -218,12 +223,13 @@ private:
     std::optional<LlmResult<ChatReply>> whole_body() {
         const auto body = events_ ? Json() : base::parse_json(base::trim(raw_)).value_or(Json());
         if (body.is_null()) return std::nullopt;
-        auto reply = llm::read_reply(run_.endpoint, body);
+        auto reply = llm::read_reply(chat_, body);
         if (reply) tell("text", reply->text);
         return reply;
     }
 
     const Run& run_;
+    const llm::ChatRequest& chat_;
     base::HttpRequest& request_;
     const bool awaits_usage_;
     std::string line_;  // its end is still to come
@@ -262,7 +268,7 @@ LlmResult<ChatReply> stream(const Run& run, llm::ChatRequest& chat) {
 
     int status = 0;
     std::string refusal;
-    Answer answer(run, request, llm::request_body(chat, true).contains("stream_options"));
+    Answer answer(run, chat, request);
     request.on_headers = [&](const base::HttpResponse& response) {
         status = response.status;
         return true;
@@ -315,7 +321,7 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
         report(run, {.phase = "map", .note = "ответ оборвался — даю модели больше места"});
         return stream(run, request);
     });
-    if (is_cut_early(reply, limit) && text.size() > kLongText && !is_gateway(run))
+    if (is_cut_early(reply, limit) && !reply->used_limit && text.size() > kLongText && !is_gateway(run))
         return std::unexpected(LlmError{LlmErrorKind::too_long, "Текст не оставил места для ответа"});
     return reply;
 }

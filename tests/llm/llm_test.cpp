@@ -62,6 +62,22 @@ TEST(Requests, SayWhatEachKindOfServerUnderstands) {
     EXPECT_THAT(request.headers, testing::Contains(testing::Pair("Authorization", "Bearer key")));
 }
 
+TEST(Refusals, ALimitThatIsTooLargeIsLeftOut) {
+    llm::ChatRequest chat{.endpoint = {"https://h/v1", "custom"},
+                          .model = "m",
+                          .messages = {{"user", "1"}},
+                          .leave = base::Leave::given(),
+                          .answer_limit = 5500};
+    const char* refusal =
+        R"({"error":{"message":"max_tokens is too large: 5500. This model supports at most 4096"}})";
+    for (const char* left : {"max_completion_tokens", "temperature"}) {
+        EXPECT_TRUE(llm::give_way(chat, 400, refusal));
+        EXPECT_TRUE(llm::request_body(chat, true).contains(left));
+    }
+    EXPECT_FALSE(llm::request_body(chat, true).contains("max_completion_tokens"));
+    EXPECT_FALSE(llm::give_way(chat, 400, refusal));
+}
+
 TEST(Refusals, NeverRepeatTheKey) {
     FileServer server;
     server.once("/chat/completions", FileServer::answer(400, R"({"error":"who is Zq81plain?"})"));

@@ -234,6 +234,7 @@ TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
     save_record({{"utterances", lines}});
     EXPECT_EQ(summary()["text"], "Да.");
     EXPECT_EQ(refusals, 1);
+    EXPECT_THAT(progress[0]["step"].get<std::string>(), StartsWith("Модель не ответила за 10 минут"));
 }
 
 TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
@@ -253,6 +254,20 @@ TEST_F(Assistant, AModelThatThinksUnaskedGetsRoomForIt) {
     use("custom", {{"model", "another"}});  // gets half through
     stream(piece("Пол") + R"(data: {"choices":[{"finish_reason":"length"}]})" + "\n");
     EXPECT_EQ(chat()["text"], "Итог.");
+
+    // One that thinks on and on wouldn't get further with less of the text.
+    use("custom", {{"model", "endless"}});
+    chat_bodies();
+    auto stream_to_limit = [&](const std::string& said, int tokens) {
+        const Json end{{"choices", {{{"finish_reason", "length"}}}},
+                       {"usage", {{"completion_tokens", tokens}}}};
+        stream(fmt::format("{}data: {}\n", said, end.dump()));
+    };
+    for (int tokens : {2000, 4000}) stream_to_limit(piece("Пол"), tokens);
+    EXPECT_THAT(chat()["text"].get<std::string>(), StartsWith("Пол\n\n— ответ оборван"));
+    stream_to_limit("data: {\"choices\":[{\"delta\":{\"reasoning\":\"Так\"}}]}\n", 4000);
+    EXPECT_THAT(chat()["error"].get<std::string>(), StartsWith("Модель всё обдумывала"));
+    EXPECT_EQ(chat_bodies().size(), 3);
 }
 
 // What was sent fits, but leaves hardly any room for an answer.
@@ -537,6 +552,11 @@ TEST(Excerpts, AreWhatTheQuestionIsAbout) {
          {"О чём говорили?", "Какие строки?", "", "Расскажи про слонов", "Составь список задач",
           "Скажи, какие решения приняли", "Напиши письмо", "Как прошла встреча?"})
         EXPECT_EQ(find(broad), std::nullopt) << broad;
+    // Beside another word the list is what the question is about.
+    EXPECT_THAT(find("Кому отчёт и список?", 250).value_or(""),
+                testing::AllOf(HasSubstr("готов"), HasSubstr("список")));
+    lines[98] = "участок купили";
+    EXPECT_THAT(find("Что с участком?").value_or(""), HasSubstr("купили"));
 }
 
 TEST_F(Assistant, GivesWayToAStrictServer) {
@@ -557,8 +577,8 @@ TEST_F(Assistant, GivesWayToAStrictServer) {
         EXPECT_FALSE(last.contains(refused)) << refused;
 
     // From now on it gets none of them, and what it still refuses is an error.
-    refuse("max_tokens");
-    EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: max_tokens");
+    refuse("messages");
+    EXPECT_EQ(edit()["error"], "Ошибка 400: unsupported: messages");
     EXPECT_EQ(chat_bodies().size(), 1u);
 }
 
