@@ -51,6 +51,8 @@ test('the whole way by mouse: key, region, countdown, drag, pause, stop', async 
   await segment('video.2.mp4');
   await press(app, 'call', 'Пауза');
   await holds(app, 'regionframe', 'document.documentElement.className === "paused"');
+  await pointAt(app, 'call', 'timer');
+  xdotool('click', 1);  // or the next one would be the second half of a double click
   await press(app, 'call', 'Продолжить запись');
   await segment('video.3.mp4');
   await press(app, 'call', 'Остановить запись');
