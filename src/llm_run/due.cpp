@@ -24,6 +24,8 @@ SummaryOpts usual_options(const Json& settings) {
 
 // Marks a record that waits for its summary.
 constexpr const char* kDue = "summary_due";
+constexpr const char* kTries = "summary_tries";
+constexpr int64_t kMostTries = 3;
 
 void mark(const std::string& record, bool due) {
     auto marked = record_files::modify_history_entry(record, [&](Json& stored) {
@@ -31,10 +33,21 @@ void mark(const std::string& record, bool due) {
         if (due)
             stored[kDue] = true;
         else
-            stored.erase(kDue);
+            for (const char* member : {kDue, kTries}) stored.erase(member);
         return true;
     });
     if (!marked) base::log_warn("конспект не отмечен в записи: {}", marked.error().text);
+}
+
+// A model may be too much for the computer, which must not freeze at every start then.
+bool may_begin(const std::string& record) {
+    int64_t tries = 0;
+    (void)record_files::modify_history_entry(record, [&](Json& stored) {
+        tries = base::json_int(stored, kTries) + 1;
+        stored[kTries] = tries;
+        return true;
+    });
+    return tries <= kMostTries;
 }
 
 }  // namespace
@@ -59,6 +72,8 @@ void DueSummaries::summarize(const std::string& record, const consent::Permit& p
     const base::ScopeGuard settled([&] {
         if (!ended_) mark(record, false);
     });
+    wait_for_turn(permit);
+    if (!may_begin(record)) return;
     const uint64_t gen = ++count_ * kRoomForPages;
     base::Result<> started;
     do {

@@ -96,16 +96,19 @@ test('summaries that the end of the program cuts off are made after the next sta
     app = Object.assign(await Korvel.start(t, { home, page: false, args: ['--autostart'], env }), { set: app.set });
     return app;
   };
+  const waiting = () => readdirSync(app.path('transcripts'))
+    .filter((name) => name.endsWith('.json') && app.read(`transcripts/${name}`).includes('summary_due'));
   const cutOff = async () => {
     const before = cloud.chats().length;
     cloud.answer({ pieces: ['Начало'], stall: true });
     await app.call('enqueue_paths', { paths: talks });
     for (const file of talks) await app.event('job:done', ({ key }) => key === file);
-    await until(() => cloud.chats().length > before, 'the first request');
+    await until(() => cloud.chats().length > before && waiting().length === talks.length, 'the first request');
   };
   await cutOff();
   await again('SIGTERM');
-  for (const _ of talks) assert.equal((await app.event('ai:done')).payload.ok, true);
+  // Not by its events: they may come before anybody listens.
+  await until(() => waiting().length === 0, 'the summaries');
   const records = await app.call('history_list');
   assert.deepEqual(records.map((record) => record.ai.summary.text), talks.map(() => 'Готовый ответ.'));
 
@@ -114,8 +117,7 @@ test('summaries that the end of the program cuts off are made after the next sta
   const before = cloud.chats().length;
   app.write('config.json', JSON.stringify({ ...app.settings(), ai: { ...ai, summary: {} } }));
   await again('SIGKILL');
-  const waits = () => readdirSync(app.path('transcripts')).some((name) => app.read(`transcripts/${name}`).includes('summary_due'));
-  await until(() => !waits(), 'no summary to wait any more');
+  await until(() => waiting().length === 0, 'no summary to wait any more');
   assert.equal(cloud.chats().length, before);
 });
 

@@ -207,6 +207,17 @@ TEST_F(Assistant, ASummaryThatStartsByItselfWaitsForTheLine) {
     }
 }
 
+TEST_F(Assistant, ASummaryThatTheComputerMayHaveDiedOfIsNotBegunAtEveryStart) {
+    use("custom", {{"summary", {{"autostart", true}}}});
+    save_record({{"utterances", {line(0, "Привет")}}, {"summary_due", true}});
+    for (int start = 0; start < 5; ++start) {
+        llm_run::DueSummaries summaries(emit);
+        summaries.end();  // what fails from now on is still due
+        summaries.resume();
+    }
+    EXPECT_EQ(chat_bodies().size(), 3);
+}
+
 TEST_F(Assistant, AComputerAtHomeThatIsTooSlowForAPartGetsSmallerOnes) {
     auto ask = [&](const char* address, size_t bytes) {
         use("custom", {{"base_url", address}});
