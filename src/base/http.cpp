@@ -182,7 +182,8 @@ void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
     curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
-    std::string proxy = proxy_for(request.url);
+    // It only gets what it can't read: a plain address is a server that the user named himself.
+    std::string proxy = url.scheme == "https" ? proxy_for(request.url) : "";
     if (proxy.starts_with("socks5:")) proxy.insert(6, "h");  // names are looked up behind it, too
     if (!proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, proxy.c_str());
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
