@@ -4,6 +4,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -18,7 +19,9 @@ namespace {
 
 std::mutex agent_mutex;
 std::string user_agent;
-std::function<std::string(const std::string&)> find_proxy;  // guarded by it, too
+ProxyFinder find_proxy;  // guarded by it, too
+constexpr int64_t kProxyPauseMs = 300'000;
+std::atomic<int64_t> proxy_pause_ends = 0;
 
 struct Transfer {
     const HttpRequest& request;
@@ -236,9 +239,10 @@ void set_user_agent(std::string agent) {
     user_agent = std::move(agent);
 }
 
-void set_proxy_finder(std::function<std::string(const std::string&)> find) {
+void set_proxy_finder(ProxyFinder find) {
     std::lock_guard lock(agent_mutex);
     find_proxy = std::move(find);
+    proxy_pause_ends = 0;
 }
 
 std::string proxy_for(const std::string& address) {
@@ -246,8 +250,11 @@ std::string proxy_for(const std::string& address) {
     std::unique_lock lock(agent_mutex);
     const auto find = find_proxy;
     lock.unlock();
-    if (!find || !url || is_loopback(*url) || is_private(*url)) return {};
-    return find(Url{.scheme = url->scheme, .host = url->host, .path = "/", .port = url->port}.text());
+    if (!find || !url || is_loopback(*url) || is_private(*url) || steady_millis() < proxy_pause_ends)
+        return {};
+    auto found = find(Url{.scheme = url->scheme, .host = url->host, .path = "/", .port = url->port}.text());
+    if (!found) proxy_pause_ends = steady_millis() + kProxyPauseMs;
+    return found.value_or("");
 }
 
 std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
