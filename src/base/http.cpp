@@ -4,6 +4,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -18,7 +19,9 @@ namespace {
 
 std::mutex agent_mutex;
 std::string user_agent;
-std::function<std::string(const std::string&)> find_proxy;  // guarded by it, too
+ProxyFinder find_proxy;  // guarded by it, too
+constexpr int64_t kProxyPauseMs = 300'000;
+std::atomic<int64_t> proxy_pause_ends = 0;
 
 struct Transfer {
     const HttpRequest& request;
@@ -182,7 +185,8 @@ void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
     curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
-    std::string proxy = proxy_for(request.url);
+    // It only gets what it can't read: a plain address is a server that the user named himself.
+    std::string proxy = url.scheme == "https" ? proxy_for(request.url) : "";
     if (proxy.starts_with("socks5:")) proxy.insert(6, "h");  // names are looked up behind it, too
     if (!proxy.empty()) curl_easy_setopt(handle, CURLOPT_PROXY, proxy.c_str());
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
@@ -235,9 +239,10 @@ void set_user_agent(std::string agent) {
     user_agent = std::move(agent);
 }
 
-void set_proxy_finder(std::function<std::string(const std::string&)> find) {
+void set_proxy_finder(ProxyFinder find) {
     std::lock_guard lock(agent_mutex);
     find_proxy = std::move(find);
+    proxy_pause_ends = 0;
 }
 
 std::string proxy_for(const std::string& address) {
@@ -245,8 +250,11 @@ std::string proxy_for(const std::string& address) {
     std::unique_lock lock(agent_mutex);
     const auto find = find_proxy;
     lock.unlock();
-    if (!find || !url || is_loopback(*url) || is_private(*url)) return {};
-    return find(Url{.scheme = url->scheme, .host = url->host, .path = "/", .port = url->port}.text());
+    if (!find || !url || is_loopback(*url) || is_private(*url) || steady_millis() < proxy_pause_ends)
+        return {};
+    auto found = find(Url{.scheme = url->scheme, .host = url->host, .path = "/", .port = url->port}.text());
+    if (!found) proxy_pause_ends = steady_millis() + kProxyPauseMs;
+    return found.value_or("");
 }
 
 std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {

@@ -89,9 +89,10 @@ void set_user_agent(std::string agent);  // of every request without such a head
 
 // The proxy on the way to an address, "" for none: children that fetch something themselves need it, too.
 // Computers near by are reached without. The finder is asked for an address without its path, from any
-// thread.
+// thread; where it can't tell, which may take it half a minute, it isn't asked again for a while.
 std::string proxy_for(const std::string& address);
-void set_proxy_finder(std::function<std::string(const std::string& address)> find);
+using ProxyFinder = std::function<std::optional<std::string>(const std::string& address)>;
+void set_proxy_finder(ProxyFinder find);
 
 struct Url {
     std::string scheme, user, host, path, query, fragment;  // host in lower case; brackets of IPv6 kept

@@ -20,6 +20,14 @@ namespace {
 
 std::atomic<bool> winding_down = false;  // one wind-down is enough for all who ask for the end
 
+// Not before an update, after whose failure the program goes on.
+bool begin_end(App& app) {
+    if (winding_down.exchange(true)) return false;
+    platform::refuse_launches();
+    app.calls.services.program_ends.set();
+    return true;
+}
+
 void in_background(std::function<void()> work) {
     if (auto started = base::spawn_detached("kv-action", std::move(work)); !started)
         base::log_error("{}", started.error().text);
@@ -48,7 +56,6 @@ void open_transcripts_folder() {
 }  // namespace
 
 void wind_down(App& app) {
-    app.calls.services.program_ends.set();
     wind_down([&](auto limit) { app.exports.wind_down(limit); },
               {.running = [&] { return app.dictation.running(); }, .stop = [&] { app.dictation.stop(); }},
               {.stop = [&] { return app.calls.stop(); }, .saved = [&] { return !app.calls.is_active(); }},
@@ -61,8 +68,7 @@ void stop_or_capture(App& app) {
 }
 
 void wind_down_and_quit(App& app) {
-    if (winding_down.exchange(true)) return;
-    platform::refuse_launches();
+    if (!begin_end(app)) return;
     if (app.jobs.delivers)  // a service may take its time
         platform::run_on_main_sync([] { platform::destroy_window(shell::kMainWindow); });
     wind_down(app);
@@ -70,8 +76,7 @@ void wind_down_and_quit(App& app) {
 }
 
 void wind_down_and_restart(App& app) {
-    if (winding_down.exchange(true)) return;
-    platform::refuse_launches();
+    if (!begin_end(app)) return;
     wind_down(app);
     platform::restart(restart_arguments(app.arguments));
 }

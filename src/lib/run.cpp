@@ -273,7 +273,8 @@ int run(Arguments arguments) {
     auto folder = config::data_dir();
     if (auto ready = prepare_folder(folder); !ready) return complain(ready.error().text);
     app.launch_folder = std::filesystem::current_path(error);
-    std::filesystem::current_path("/", error);  // a stick that a file was opened from can be taken out
+    // A stick that a file was opened from can be taken out, and dialogs for saving begin at home.
+    if (const char* home = std::getenv("HOME")) std::filesystem::current_path(home, error);
     platform::Launch launch{app.arguments, app.launch_folder};
     // On the main thread, whose loop begins when log and settings are ready: launches may come at once.
     auto on_launch = [&app](const platform::Launch& next) {

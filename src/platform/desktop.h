@@ -39,9 +39,10 @@ void end_work();
 // A short message in the desktop's corner, where it has such. From any thread, never waits.
 void notify(const std::string& title, const std::string& text);
 
-// What the desktop's settings name for this address: "http://host:port" or "socks5://…", "" for none. From
-// any thread; may ask the network.
-std::string proxy_for(const std::string& address);
+// What the desktop's settings name for this address: "http://host:port" or "socks5://…", "" for none,
+// nothing when that can't be told, as without the script that decides it. From any thread; may ask the
+// network.
+std::optional<std::string> proxy_for(const std::string& address);
 
 // Started and let go; children are reaped. From any thread.
 base::Result<> open_address(

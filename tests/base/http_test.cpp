@@ -82,10 +82,16 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
         looked_up.push_back(address);
         return proxy.url();
     });
-    EXPECT_TRUE(http_send({.url = "http://example.org/a?key=b", .allow_plain = true}));
-    EXPECT_TRUE(proxy.asked.starts_with("GET http://example.org/a?key=b ")) << proxy.asked;
+    EXPECT_FALSE(http_send({.url = "http://server.invalid/", .allow_plain = true}))
+        << "the proxy can read it";
+    EXPECT_FALSE(http_send({.url = "https://example.org/a?key=b"}));
+    EXPECT_TRUE(proxy.asked.starts_with("CONNECT example.org:443 ")) << proxy.asked;
     EXPECT_EQ(proxy_for("http://192.168.0.5:11434/"), "") << "a server at home";
-    EXPECT_EQ(looked_up, std::vector<std::string>{"http://example.org/"});
+    EXPECT_EQ(looked_up, std::vector<std::string>{"https://example.org/"});
+    int asked = 0;
+    set_proxy_finder([&](const std::string&) { return ++asked, std::nullopt; });
+    for (int request = 0; request < 2; ++request) EXPECT_EQ(proxy_for("https://example.org/"), "");
+    EXPECT_EQ(asked, 1) << "it takes half a minute when the desktop's script can't be had";
     set_proxy_finder({});
 
     EXPECT_EQ(http_send({.url = "http://example.org/"}).error().problem, HttpProblem::refused);

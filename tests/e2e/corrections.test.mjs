@@ -17,10 +17,10 @@ async function withRecord(t) {
   const file = join(home, 'talk.wav');
   execFileSync('python3', [join(ROOT, 'tests/tools/make_tiny_speaker_models.py'), 'wav', file, '~0.3', '1:1,2', '~0.5', '2:3,4']);
   const settings = { onboarding: { completed: true }, sounds: { enabled: false } };
-  const app = await Korvel.start(t, { home, settings, env, args: ['talk.wav'] });
+  const app = await Korvel.start(t, { home, settings, env, folder: '/', args: [file.slice(1)] });
   await until(() => stored(app), 'the record');
   assert.doesNotMatch(readFileSync(`/proc/${app.child.pid}/cmdline`, 'utf8'), /talk\.wav/, 'other accounts can read it');
-  assert.equal(readlinkSync(`/proc/${app.child.pid}/cwd`), '/', 'the disk that the file lies on can be taken out');
+  assert.equal(readlinkSync(`/proc/${app.child.pid}/cwd`), home, 'a disk that the file lies on can be taken out, and dialogs for saving begin at home');
   return { app, file };
 }
 

@@ -97,14 +97,15 @@ export class Korvel {
 
   /**
    * home: a folder to start in, to go on where another run ended; settings: written to config.json first;
-   * wizard: true leaves the first run as it is; env, args: for the program; program: another copy of it;
-   * tray: false for a desktop without one.
+   * wizard: true leaves the first run as it is; env, args: for the program; folder: where it is started, else in
+   * its home; program: another copy of it; tray: false for a desktop without one.
    */
-  static async start(t, { home, settings, wizard = false, env = {}, args = [], page = true, program, tray = true } = {}) {
+  static async start(t, { home, settings, wizard = false, env = {}, args = [], folder, page = true, program, tray = true } = {}) {
     await setTray(tray);
     const app = new Korvel(home || mkdtempSync(join(tmpdir(), 'korvel-e2e-')));
     Object.assign(app.env, env);
     app.program = program;
+    app.folder = folder;
     if (!home || settings) {
       // Unseen release notes would open over the page.
       const document = wizard ? { ...settings }
@@ -125,7 +126,7 @@ export class Korvel {
 
   /** A launch in the same home folder: the first becomes this.child, another one hands its arguments over. */
   launch(args = []) {
-    const child = spawn(this.program || PROGRAM, args, { cwd: this.home, env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
+    const child = spawn(this.program || PROGRAM, args, { cwd: this.folder || this.home, env: this.env, stdio: ['ignore', 'ignore', 'pipe'] });
     child.errors = '';
     child.stderr.on('data', (text) => { child.errors += text; });
     child.stderr.unref(); // what the program opened, a file manager, may hold it for longer

@@ -59,7 +59,7 @@ test('only a newer package with our signature is kept, and a copy that was insta
   mkdirSync(dirname(program));
   copyFileSync(PROGRAM, program);
   writeFileSync(mark, '');
-  const app = await Korvel.start(t, { program, settings: BY_HAND, env: host.env });
+  const app = await Korvel.start(t, { program, settings: BY_HAND, env: { ...host.env, KORVEL_RESOURCES: join(ROOT, 'resources') } });
   const stage = async () => (await app.call('get_update_status')).stage;
   const check = async (outcome) => {
     await app.call('check_update_now');
@@ -102,6 +102,13 @@ test('only a newer package with our signature is kept, and a copy that was insta
   host.files[SECOND] = 503;
   await check('update:error');
   assert.equal(await stage(), 'ready');
+
+  await press(app, 'Обновление приложения');
+  await app.logged('пакет не читается');
+  await app.call('calls_start');  // the program goes on as before
+  await until(async () => (await app.call('calls_status')).elapsed_sec > 3, 'the recording');
+  await app.call('calls_stop');
+  await app.logged('шум микрофона убран');
 
   rmSync(mark);
   await press(app, 'Обновление приложения');

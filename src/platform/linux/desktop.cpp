@@ -98,11 +98,12 @@ void notify(const std::string& title, const std::string& text) {
     g_free(markup);
 }
 
-std::string proxy_for(const std::string& address) {
+std::optional<std::string> proxy_for(const std::string& address) {
     char** found = g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr);
-    const std::string first = found && *found ? *found : "";
+    if (!found) return std::nullopt;
+    const std::string first = *found ? *found : "";
     g_strfreev(found);
-    if (first.starts_with("direct:")) return {};
+    if (first.starts_with("direct:")) return "";
     if (first.starts_with("socks:")) return "socks5" + first.substr(5);
     return first;
 }
