@@ -149,6 +149,23 @@ test('what was said before the picture of a call began is heard first, also afte
     assert.ok(times.every(([time, shown]) => !shown || Math.abs(time - shown - 3) < 0.5), times.join(' '));
     await app.evaluate('app.player.seek(1)');
   }
+
+  // A drag to and fro over the picture's begin doesn't stop it, and from the end it begins with the first words again.
+  const shows = (second) => until(() => app.evaluate(`times.at(-1)?.[1] > ${second}`), `the picture of second ${second}`);
+  await app.evaluate(`(async () => {
+    for (let i = 0; i < 20; i += 1) {
+      app.player.seek(i % 2 ? 9 : 1);
+      await new Promise((done) => { setTimeout(done, 15); });
+    }
+  })()`);
+  await shows(6.1);
+  await app.evaluate('app.player.seek(23)');
+  await until(() => app.evaluate('!app.player.playing'), 'the end');
+  await app.evaluate('times.splice(0), app.player.play()');
+  await until(() => app.evaluate('times.some(([time]) => time > 0.3)'), 'the sound before the picture');
+  assert.ok(await app.evaluate('times.every(([time, shown]) => time < 3 && !shown)'));
+  await app.evaluate('app.player.seek(9)');
+  await shows(6.1);
   await app.evaluate('app.player.pause()');
   assert.equal(await app.evaluate('app.player.playing'), false);
 });

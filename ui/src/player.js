@@ -15,6 +15,7 @@ const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
 const OPENING_SEC = 0.5; // the least that a picture must be late for the sound before it to be played
+const SETTLE_MS = 100; // in which a drag has gone on
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
@@ -76,6 +77,8 @@ export class Player {
   #playsNextSource = false;
   /** Ends the sound that plays while the picture is still to begin. */
   #endOpening = null;
+  /** Runs from a seek until it is settled which of the two plays. */
+  #settling = 0;
   #inspected = '';
 
   constructor(app) {
@@ -94,11 +97,7 @@ export class Player {
         this.#inspectPicture();
         this.#readTime();
       },
-      seeked: () => {
-        if (this.#seekWaits && this.#takesSeeks()) this.#applySeek();
-        else this.#readTime();
-        this.#changeOver();
-      },
+      seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#followElement(),
       pause: () => this.#followElement(),
       error: () => this.#onError(),
@@ -237,7 +236,8 @@ export class Player {
 
   play() {
     if (this.#recordId === null) return;
-    this.beforePlay?.();
+    if (this.beforePlay) this.beforePlay();
+    else if (this.state.opening && this.element.ended) this.seek(0); // by itself it begins with the picture
     this.#setPlaying(true);
     // Its disk may be back. While a copy is made, that will play.
     if (this.element.error && this.state.previewPct === null) this.#renew?.();
@@ -296,16 +296,25 @@ export class Player {
     this.#endOpening = null;
   }
 
-  /** A seek may lead from the sound before the picture into the picture, or back. */
+  /** A seek may lead from the sound before the picture into that, or back, and a drag there again and again. */
   #changeOver() {
-    if (this.state.opening && this.playing && (this.#isBeforePicture() || this.element.paused)) this.#start();
+    const { element } = this;
+    if (!this.state.opening || !this.playing) return;
+    if (this.#isBeforePicture() && !this.#stopWarmUp && !element.seeking) element.pause();
+    clearTimeout(this.#settling);
+    // It waits for no event: an element that has ended seeks only when it plays again.
+    this.#settling = setTimeout(() => {
+      this.#settling = 0;
+      if (element.ended && !this.#isBeforePicture()) this.#setPlaying(false);
+      else if (this.playing) this.#start();
+    }, SETTLE_MS);
   }
 
   #followElement() {
-    if (this.#stopWarmUp) return;
+    if (this.#stopWarmUp || this.#settling) return;
     const plays = !this.element.paused;
-    if (plays && this.#isBeforePicture()) this.#start();
-    else this.#setPlaying(plays || !!this.#endOpening);
+    if (!this.#isBeforePicture()) this.#setPlaying(plays);
+    else if (plays) this.#start();
   }
 
   #setPlaying(playing) {
@@ -324,6 +333,7 @@ export class Player {
   seek(seconds) {
     this.time = Math.max(0, seconds);
     this.#stopOpening();
+    this.#changeOver();
     this.#seekWaits = true;
     if (this.#takesSeeks() && !this.element.seeking) this.#applySeek();
     this.ensureLoaded();
