@@ -299,6 +299,15 @@ test('the second of two clicks means nothing where the first one has changed wha
   await page.evaluate(() => app.setState({ callsRecording: true }));
   await clickAfter(100);
   assert.deepEqual(await page.evaluate(() => ['calls_start', 'calls_stop'].map((name) => fake.named(name).length)), [1, 0]);
+
+  // A wizard's button stands where it was: a double click means one step, quick clicks one each.
+  await page.evaluate(() => app.setState({ onboardingOpen: true, onbStep: 'ai', onbFeatures: { dict: true, calls: true, ai: true } }));
+  const step = () => page.evaluate(() => app.stateApplied().then(() => app.state.onbStep));
+  await page.getByRole('button', { name: 'Назад' }).dblclick();
+  assert.equal(await step(), 'calls');
+  await clickAfter(1000);
+  await clickAfter(500);
+  assert.equal(await step(), 'features');
 }));
 
 test('a click into the running text and F2 lead to where it can be corrected', () => withRecord({}, async (page) => {

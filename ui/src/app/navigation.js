@@ -20,9 +20,6 @@ const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .composer, .vid
 /** Where the focus was, for when that goes. */
 export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
 
-/** What changes the meaning of buttons that stay where they are. */
-const meaningOf = ({ callsRecording, onbStep, aiSetupStep }) => [callsRecording, onbStep, aiSetupStep].join();
-
 /** The part of the window that an open list belongs to. */
 export const placeOf = ({ screen, settingsPage, activeJobId }) => (
   `${screen}/${{ settings: settingsPage, job: activeJobId }[screen] ?? ''}`);
@@ -115,24 +112,23 @@ export const navigation = {
 
   /**
    * The first of two clicks has led to another screen, taken its button away, or given it another meaning: the second one isn't
-   * for what lies there now.
+   * for what lies there now. Who clicks on and on, or waits for a wizard's next step to show, means each step.
    */
   ignoreOldClick(e) {
-    const { screen } = this.state;
-    const meaning = meaningOf(this.state);
+    const { screen, callsRecording, onbStep, aiSetupStep } = this.state;
+    const step = onbStep + aiSetupStep;
     if (e.type === 'mousedown') {
       const { at, x, y, first } = this._pressed;
       const isNear = Math.hypot(e.clientX - x, e.clientY - y) < 5;
       this._isSecondClick = !!first && (e.detail > 1 || (isNear && e.timeStamp - at < SLOW_DOUBLE_CLICK_MS));
-      this._pressed = {
-        at: e.timeStamp, x: e.clientX, y: e.clientY, first: this._isSecondClick ? first : { screen, meaning, button: e.target.closest('button') },
-      };
+      const now = { screen, callsRecording, step, button: e.target.closest('button') };
+      this._pressed = { at: e.timeStamp, x: e.clientX, y: e.clientY, first: this._isSecondClick ? first : now };
     }
     if (!this._isSecondClick || !e.detail) return;
     const { first } = this._pressed;
     const isElsewhere = first.screen !== screen && this.screenRef.current.contains(e.target);
-    const isGone = e.detail > 1 && !!first.button && !isReachable(first.button);
-    if (!isElsewhere && !isGone && first.meaning === meaning) return;
+    const isGone = first.step !== step || (!!first.button && !isReachable(first.button));
+    if (!isElsewhere && first.callsRecording === callsRecording && !(e.detail === 2 && isGone)) return;
     e.preventDefault();  // it would select a word, and the next key replace it
     e.stopPropagation();
   },
