@@ -274,6 +274,7 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     HeaderList headers = header_list(request);
     Transfer transfer{.request = request, .handle = easy.get()};
     set_options(transfer, *url, headers.get());
+    transfer.last_activity = steady_millis();  // the desktop may have taken its time to name the proxy
     curl_multi_add_handle(multi.get(), easy.get());
     ScopeGuard detach([&] { curl_multi_remove_handle(multi.get(), easy.get()); });
     if (request.body && !request.body->leave.holds())

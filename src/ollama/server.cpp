@@ -40,6 +40,9 @@ Result<> launch(const fs::path& program, std::string_view address) {
     base::ProcessOptions server{.program = program, .arguments = {"serve"}, .lifetime = base::Lifetime::own};
     // It listens where we look for it, unless the user's own environment says otherwise.
     if (!std::getenv("OLLAMA_HOST")) server.variables = {{"OLLAMA_HOST", llm::url_host(address)}};
+    // It fetches its models itself.
+    if (const std::string proxy = base::proxy_for(fmt::format("https://{}/", kDownloadSite)); !proxy.empty())
+        server.variables.emplace_back("HTTPS_PROXY", proxy);
     auto process = base::Process::start(server);
     if (!process) return base::pass(process);
     process->leave();

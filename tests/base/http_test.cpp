@@ -78,13 +78,17 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
 
     RawServer proxy("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", false);
     std::vector<std::string> looked_up;
+    int64_t found_at = 0;
     set_proxy_finder([&](const std::string& address) {
         looked_up.push_back(address);
+        sleep_ms(50);
+        found_at = steady_millis();
         return proxy.url();
     });
     EXPECT_FALSE(http_send({.url = "http://server.invalid/", .allow_plain = true}))
         << "the proxy can read it";
-    EXPECT_FALSE(http_send({.url = "https://example.org/a?key=b"}));
+    auto silence = [&](milliseconds silent) { EXPECT_LE(silent.count(), steady_millis() - found_at); };
+    EXPECT_FALSE(http_send({.url = "https://example.org/a?key=b", .on_silence = silence}));
     EXPECT_TRUE(proxy.asked.starts_with("CONNECT example.org:443 ")) << proxy.asked;
     EXPECT_EQ(proxy_for("http://192.168.0.5:11434/"), "") << "a server at home";
     EXPECT_EQ(looked_up, std::vector<std::string>{"https://example.org/"});

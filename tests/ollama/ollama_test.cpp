@@ -131,8 +131,9 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     EXPECT_EQ(woken["installed"], false);
     EXPECT_THAT(woken["error"], HasSubstr("найти её на компьютере не получилось"));
 
+    base::set_proxy_finder([](const std::string&) { return "http://proxy:3128"; });  // for its downloads
     write(home / "bin/ollama",
-          fmt::format("#!/bin/sh\necho \"$* $OLLAMA_HOST\" >>{}/starts\n", home.native()));
+          fmt::format("#!/bin/sh\necho \"$* $OLLAMA_HOST $HTTPS_PROXY\" >>{}/starts\n", home.native()));
     std::filesystem::permissions(home / "bin/ollama", std::filesystem::perms::owner_all);
     auto waiting = base::Worker<Json>::start("waiting", [] { return ollama::ollama_wake(); });
     ASSERT_TRUE(eventually([&] { return read(home / "starts").ends_with('\n'); }));
@@ -146,7 +147,8 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
 
     server.put("/api/tags", "{}");
     EXPECT_EQ(waiting->take(), (Json{{"reachable", true}, {"started", true}, {"installed", true}}));
-    EXPECT_EQ(read(home / "starts"), fmt::format("serve {}\n", server.host.substr(7)));
+    EXPECT_EQ(read(home / "starts"), fmt::format("serve {} http://proxy:3128\n", server.host.substr(7)));
+    base::set_proxy_finder({});
     ::setenv("PATH", search.c_str(), 1);
 }
 
