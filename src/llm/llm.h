@@ -44,6 +44,9 @@ struct AiEndpoint {
 // Whether the answer may be computed by the processor of a computer at home, which takes minutes for a long
 // text.
 bool is_slow(const AiEndpoint& endpoint);
+// Cloud gateways refuse what is too long for a model. Other servers may cut it, or leave no room for the
+// answer.
+bool is_gateway(const AiEndpoint& endpoint);
 
 enum class LlmErrorKind {
     too_long,

@@ -63,6 +63,10 @@ bool is_slow(const AiEndpoint& endpoint) {
     return endpoint.local_server || (url && (base::is_loopback(*url) || base::is_private(*url)));
 }
 
+bool is_gateway(const AiEndpoint& endpoint) {
+    return !provider(endpoint.provider).fixed_base.empty();
+}
+
 std::string url_host(std::string_view address) {
     size_t start = address.find("://");
     if (start == std::string_view::npos) return "?";

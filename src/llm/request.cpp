@@ -53,9 +53,8 @@ Json request_body(const ChatRequest& request, bool stream) {
             body[request.refused.contains("max_tokens") ? "max_completion_tokens" : "max_tokens"] =
                 limit_of_answer(request);
         if (!request.think) body["reasoning_effort"] = "none";
-        // The gateways refuse a text that is too long; other servers may cut it, which only this shows.
-        if (stream && provider(request.endpoint.provider).fixed_base.empty())
-            body["stream_options"] = {{"include_usage", true}};
+        // Only the count of tokens shows that a text was cut.
+        if (stream && !is_gateway(request.endpoint)) body["stream_options"] = {{"include_usage", true}};
         for (const std::string& member : request.refused) body.erase(member);
     }
     return body;

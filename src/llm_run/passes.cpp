@@ -22,7 +22,7 @@ constexpr size_t kShortestChunk = 400;
 // Bytes that one request usually may carry.
 size_t usual_pass(const llm::AiEndpoint& endpoint) {
     if (endpoint.local_server) return 12'288;
-    return llm::provider(endpoint.provider).fixed_base.empty() ? 24'000 : 360'000;
+    return llm::is_gateway(endpoint) ? 360'000 : 24'000;
 }
 
 std::string option_orders(const SummaryOpts& options) {

@@ -57,8 +57,8 @@ inline const Send kPlainly = [](llm::ChatRequest& request) { return llm::chat_re
 llm::LlmResult<llm::ChatReply> patiently(const Run& run, llm::ChatRequest request,
                                          const Send& send = kPlainly);
 
-// The same for a request about a text, which stands in its messages. One that the server has read only a part
-// of is too long, like one that it refuses.
+// The same for a request about a text, which stands in its messages. Too long is also one of which the server
+// has read only a part, and one that left no room for an answer or that a computer at home took too long for.
 llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, llm::ChatRequest request,
                                          const Send& send = kPlainly);
 // Its answer streams to the pages.

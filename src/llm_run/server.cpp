@@ -71,7 +71,7 @@ bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent)
         return known_models[name_of(run)];
     }();
     const uint64_t tokens = reply.prompt_tokens.value_or(0);
-    if (tokens == 0 || is_gateway(run) || known.tells_limit) return false;
+    if (tokens == 0 || llm::is_gateway(run.endpoint) || known.tells_limit) return false;
     if (tokens < sent.size() / kBytesPerToken) return true;
     // The local model server has the window that we ask for.
     const double density = static_cast<double>(sent.size()) / static_cast<double>(tokens);
@@ -90,8 +90,7 @@ bool was_cut(const Run& run, const llm::ChatReply& reply, std::string_view sent)
 }  // namespace
 
 void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, bool anew) {
-    const llm::AiProvider& row = llm::provider(endpoint.provider);
-    if (endpoint.local_server || !row.fixed_base.empty()) return;
+    if (endpoint.local_server || llm::is_gateway(endpoint)) return;
     const std::string address = endpoint.base_url;
     if (!anew) {
         std::lock_guard lock(known_lock);
@@ -123,10 +122,6 @@ void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel, boo
     if (cancel.is_set()) return;
     std::lock_guard lock(known_lock);
     known_addresses[address] = {.base_url = endpoint.base_url, .local_server = endpoint.local_server};
-}
-
-bool is_gateway(const Run& run) {
-    return !llm::provider(run.endpoint.provider).fixed_base.empty();
 }
 
 size_t text_limit(const Run& run, size_t usual) {
@@ -162,7 +157,7 @@ llm::LlmResult<llm::ChatReply> ask_about(const Run& run, std::string_view text, 
     // A computer at home may not get through so much in time, and wouldn't the next time either.
     const bool is_too_slow = !reply && reply.error().timed_out && llm::is_slow(run.endpoint);
     const bool left_no_room = !reply && reply.error().kind == llm::LlmErrorKind::only_thoughts &&
-                              !reply.error().used_limit && !is_gateway(run);
+                              !reply.error().used_limit && !llm::is_gateway(run.endpoint);
     if ((is_too_slow || left_no_room) && text.size() > kLongText) {
         if (is_too_slow)
             report(run, {.phase = "map", .step = "Модель не ответила за 10 минут — даю ей меньше текста"});

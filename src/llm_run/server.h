@@ -15,8 +15,6 @@ void find_manners(llm::AiEndpoint& endpoint, const base::CancelFlag& cancel = {}
 
 inline constexpr size_t kSmallestPass = 800;  // bytes; a model that can't read them is of no use
 
-// Gateways refuse what is too long for a model. Other servers may cut it, or leave no room for the answer.
-bool is_gateway(const Run& run);
 inline constexpr size_t kLongText = 4000;  // bytes; less isn't to blame when no answer comes
 
 // Bytes of text that one request may carry: the usual amount until the model proves too small for it.

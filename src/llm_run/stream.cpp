@@ -321,7 +321,8 @@ LlmResult<ChatReply> stream_about(const Run& run, std::string_view text,
         report(run, {.phase = "map", .note = "ответ оборвался — даю модели больше места"});
         return stream(run, request);
     });
-    if (is_cut_early(reply, limit) && !reply->used_limit && text.size() > kLongText && !is_gateway(run))
+    if (is_cut_early(reply, limit) && !reply->used_limit && text.size() > kLongText &&
+        !llm::is_gateway(run.endpoint))
         return std::unexpected(LlmError{LlmErrorKind::too_long, "Текст не оставил места для ответа"});
     return reply;
 }
