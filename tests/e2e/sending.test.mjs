@@ -50,7 +50,10 @@ test('summaries that start by themselves need no window, and end with whatever t
     assert.deepEqual([payload.key, summary.text], [id, 'Готовый ответ.']);
   }
   assert.equal(runs.size, app.talks.length, 'pages tell the runs apart');
-  await app.transcribe([last]);  // has its summary
+  // Who has a summary gets no other.
+  await app.call('ai_summary_clear', { key: talks[0] });
+  await app.transcribe([last, talks[0]]);
+  assert.equal((await app.event('ai:done')).payload.key, (await record(talks[0])).record_id);
 
   // One is being written, the other waits.
   const cases = {
