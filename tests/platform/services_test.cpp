@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <cerrno>
 #include <condition_variable>
 #include <future>
 #include <mutex>
@@ -14,6 +18,17 @@
 #include "platform/volumes.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+std::atomic<bool> disk_locks = true;
+}
+
+// The system's, in this program: some network drives can't lock.
+extern "C" int flock(int file, int operation) noexcept {
+    if (disk_locks) return static_cast<int>(::syscall(SYS_flock, file, operation));
+    errno = ENOLCK;
+    return -1;
+}
 
 TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     // Deeper than a socket address is long.
@@ -44,13 +59,19 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     EXPECT_TRUE(next.get());
     platform::release_instance();
 
-    fs::create_directory(folder / "instance.sock");  // as on a disk that holds no sockets
-    ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
-    EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "Звонок.mp4"}, "/tmp"}, remember));
-    lock.lock();
-    EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(60), [&] { return seen.size() == 2; }));
-    lock.unlock();
-    platform::release_instance();
+    // On a disk that holds no sockets, and on one that can't lock either.
+    fs::create_directory(folder / "instance.sock");
+    for (size_t launches : {2, 3}) {
+        ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
+        EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "Звонок.mp4"}, "/tmp"}, remember));
+        lock.lock();
+        EXPECT_TRUE(
+            changed.wait_for(lock, std::chrono::seconds(60), [&] { return seen.size() == launches; }));
+        lock.unlock();
+        platform::release_instance();
+        disk_locks = false;
+    }
+    disk_locks = true;
     fs::remove_all(folder.parent_path());
 }
 

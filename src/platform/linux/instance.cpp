@@ -126,9 +126,12 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     base::Fd lock(::open((data_folder / "instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!lock) return true;  // no data folder: start-up tells the user about that itself
     // An instance that is starting doesn't listen yet, one that is ending no longer: its place is free soon.
-    int64_t end = base::steady_millis() + kPatienceMs;
-    while (::flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
-        if (hand_over(data_folder, launch) || base::steady_millis() > end) return false;
+    // Some network drives can't lock at all: there only an answer tells of another one.
+    for (int64_t end = base::steady_millis() + kPatienceMs; ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0;) {
+        const bool is_taken = errno == EWOULDBLOCK;
+        if (hand_over(data_folder, launch)) return false;
+        if (!is_taken) break;
+        if (base::steady_millis() > end) return false;
         base::sleep_ms(50);
     }
 
