@@ -4,7 +4,6 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 #include <unistd.h>
-#include <zlib.h>
 
 #include <bit>
 #include <cstring>
@@ -62,11 +61,6 @@ Result<std::string> sha256_file(const std::filesystem::path& file) {
     Sha256 digest;
     if (auto read = digest.add_file(file); !read) return pass(read);
     return digest.hex();
-}
-
-uint32_t crc32(std::string_view bytes, uint32_t start) {
-    return static_cast<uint32_t>(
-        ::crc32_z(start, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()));
 }
 
 uint64_t siphash13(std::string_view bytes, uint64_t key0, uint64_t key1) {

@@ -1,11 +1,14 @@
 #include "models/tools.h"
 
+#include <archive.h>
+#include <archive_entry.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <span>
 
@@ -19,13 +22,13 @@
 #include "config/config.h"
 #include "models/file_names.h"
 #include "models/verify.h"
-#include "models/zip.h"
 
 namespace models {
 
 namespace {
 
 constexpr const char* kToolNames[] = {"ffmpeg", "ffprobe"};
+constexpr uint64_t kLargestProgram = 1 << 30;
 
 const ToolPin* tool_pin(std::string_view name) {
     for (const auto& pin : build_pins().tools)
@@ -55,18 +58,38 @@ std::optional<FileState> file_state(const fs::path& file) {
 std::mutex checked_mutex;
 std::map<fs::path, FileState> checked_tools;  // guarded by checked_mutex
 
-base::Result<> unpack_programs(const fs::path& archive_file, std::span<const char* const> names) {
-    auto archive = ZipArchive::open(archive_file);
-    if (!archive) return base::pass(archive);
-    for (const auto& entry : archive->entries()) {
-        std::string name = base::replace_all(entry.name, "\\", "/");
-        name.erase(0, name.rfind('/') + 1);
-        if (std::find(names.begin(), names.end(), name) == names.end()) continue;
-        auto file = base::NewFile::beside(tools_dir() / name, kExecutable);
-        if (!file) return base::pass(file);
-        auto unpacked = archive->extract(entry, [&](std::string_view piece) { return file->write(piece); });
-        if (!unpacked) return unpacked;
-        if (auto placed = file->commit(); !placed) return base::pass(placed);
+auto damaged_archive() {
+    return base::fail("архив повреждён");
+}
+
+base::Result<> unpack_program(archive* reader, const std::string& name) {
+    auto file = base::NewFile::beside(tools_dir() / name, kExecutable);
+    if (!file) return base::pass(file);
+    std::string piece(64 << 10, '\0');
+    uint64_t size = 0;
+    while (const la_ssize_t count = archive_read_data(reader, piece.data(), piece.size())) {
+        if (count < 0 || (size += static_cast<uint64_t>(count)) > kLargestProgram) return damaged_archive();
+        if (auto written = file->write({piece.data(), static_cast<size_t>(count)}); !written) return written;
+    }
+    if (auto placed = file->commit(); !placed) return base::pass(placed);
+    return {};
+}
+
+// Only their names are taken from the archive, never a path or a link.
+base::Result<> unpack_programs(const fs::path& file, std::span<const char* const> names) {
+    const std::unique_ptr<archive, decltype(&archive_read_free)> reader(archive_read_new(),
+                                                                        archive_read_free);
+    archive_read_support_format_zip_seekable(reader.get());
+    if (archive_read_open_filename(reader.get(), file.c_str(), 64 << 10) != ARCHIVE_OK)
+        return damaged_archive();
+    archive_entry* entry = nullptr;
+    for (int state; (state = archive_read_next_header(reader.get(), &entry)) != ARCHIVE_EOF;) {
+        if (state < ARCHIVE_WARN) return damaged_archive();
+        const char* path = archive_entry_pathname(entry);
+        const std::string name = fs::path(base::replace_all(path ? path : "", "\\", "/")).filename();
+        if (archive_entry_filetype(entry) != AE_IFREG || std::ranges::find(names, name) == names.end())
+            continue;
+        if (auto unpacked = unpack_program(reader.get(), name); !unpacked) return unpacked;
     }
     return {};
 }

@@ -69,7 +69,6 @@ TEST(Json, DepthIsLimitedAndBracketsInTextsDontCount) {
 
 TEST(Hash, KnownValues) {
     EXPECT_EQ(sha256_hex("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
-    EXPECT_EQ(crc32("123456789"), 0xCBF43926u);
     EXPECT_EQ(fmt::format("{:016x}", siphash13("/tmp/a.mp4\xff")), "b983aa8cc69c16be");
     EXPECT_EQ(fmt::format("{:016x}", siphash13("\xff")), "30406ea523c53def");
 }

@@ -154,7 +154,10 @@ TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
     std::string big = "converter " + std::string(300'000, 'c');
     pin_tools(zip("z.writestr('bin/ffmpeg', 'converter ' + 'c' * 300000)\n"
                   "z.writestr('x\\\\ffprobe', 'probe', zipfile.ZIP_STORED)\n"
-                  "z.writestr('../../evil', 'x')"),
+                  "z.writestr('../../evil', 'x')\n"
+                  "link = zipfile.ZipInfo('ffprobe')\n"
+                  "link.external_attr = 0o120777 << 16\n"
+                  "z.writestr(link, '../../evil')"),
               big, "probe");
     EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg ещё не скачан");
     auto installed = models::download_all(emit, models::kConverter);
