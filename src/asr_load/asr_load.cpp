@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "asr/load.h"
-#include "base/disk.h"
 #include "base/numbers.h"
 #include "config/config.h"
+#include "models/file_names.h"
 #include "models/models.h"
 #include "whisper_onnx/whisper_onnx.h"
 
@@ -24,12 +24,9 @@ asr::Loaded load_whisper(std::string_view repo, std::string_view language, bool 
     if (!models::whisper_files(repo))
         return base::fail("Whisper-модель не скачана — скачайте её в настройках");
     const fs::path folder = models::whisper_dir(repo);
-    std::vector<fs::path> known;
-    for (const models::ModelManifestRow& row : models::build_pins().manifest) {
-        fs::path file = models::models_dir() / row.local_path;
-        if (base::lies_in(file, folder)) known.push_back(std::move(file));
-    }
-    if (auto whole = asr::verify(known); !whole) return base::pass(whole);
+    std::vector<fs::path> files;
+    for (const char* name : models::kWhisperFiles) files.push_back(folder / name);
+    if (auto whole = asr::verify(files); !whole) return base::pass(whole);
     return whisper_onnx::load(folder, language, accelerate);
 }
 

@@ -105,7 +105,7 @@ public:
         fs::remove(note_, ignored);
     }
 
-    Fetched<base::FileStamp> go_on(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
+    Fetched<> go_on(const PieceCallback& on_piece, const base::CancelFlag& cancel) {
         if (can_go_on() && received_ == total_) return finish();  // the program ended at that moment
         std::optional<DownloadError> problem;
         base::HttpRequest request = request_for_rest();
@@ -131,7 +131,7 @@ public:
                 problem = DownloadError{written.error().text};
                 return false;
             }
-            if (!sha256_.empty()) digest_.add(piece);
+            digest_.add(piece);
             received_ += piece.size();
             note_line(false);
             if (base::steady_millis() - told_at >= kTellEveryMs) tell();
@@ -210,8 +210,9 @@ private:
         return {};
     }
 
-    Fetched<base::FileStamp> finish() {
-        if (!sha256_.empty() && !same_digest(digest_.hex(), sha256_)) {
+    Fetched<> finish() {
+        const std::string digest = digest_.hex();
+        if (!sha256_.empty() && !same_digest(digest, sha256_)) {
             discard();
             // A power cut may have spoilt what was there: it comes anew.
             return std::unexpected(DownloadError{
@@ -220,9 +221,11 @@ private:
         }
         auto stamp = file_->commit();
         if (!stamp) return final_error(stamp.error().text);
+        if (base::lies_in(destination_, models_dir())) write_hash_sidecar(destination_, *stamp, digest);
         std::error_code ignored;
         fs::remove(note_, ignored);
-        return *stamp;
+        fs::remove(corrupt_path(destination_), ignored);
+        return {};
     }
 
     std::string url_;
@@ -269,28 +272,21 @@ Fetched<> download_verified(const std::string& url, const fs::path& destination,
     Download download(url, destination, sha256, mode);
     for (int attempt = 1;; ++attempt) {
         const uint64_t before = download.received();
-        auto stamp = download.go_on(on_piece, cancel);
-        if (stamp) {
-            if (!sha256.empty() && base::lies_in(destination, models_dir()))
-                write_hash_sidecar(destination, *stamp, sha256);
-            std::error_code ignored;
-            fs::remove(corrupt_path(destination), ignored);
-            return {};
-        }
-        if (stamp.error().offline) note_line(true);
+        auto done = download.go_on(on_piece, cancel);
+        if (done) return done;
+        const DownloadError& error = done.error();
+        if (error.offline) note_line(true);
         const bool goes_on = download.can_go_on();
         if (goes_on && download.received() > before) attempt = 1;
         const int tries = goes_on ? kPatientTries : kTries;
-        bool gives_up = attempt >= tries || !stamp.error().transient;
-        if (!gives_up) {
+        if (error.transient && attempt < tries) {
             base::log_warn("загрузка {}: {} — пробую ещё раз ({} из {})", url.substr(url.rfind('/') + 1),
-                           stamp.error().text, attempt + 1, tries);
-            gives_up = cancel.wait_for(std::min(base::milliseconds(1000 << attempt), kLongestPause));
+                           error.text, attempt + 1, tries);
+            if (!cancel.wait_for(std::min(base::milliseconds(1000 << attempt), kLongestPause))) continue;
         }
-        if (!gives_up) continue;
-        const bool may_go_on = stamp.error().transient || cancel.is_set();
+        const bool may_go_on = error.transient || cancel.is_set();
         if (!download.is_noted() || !may_go_on) download.discard();
-        return std::unexpected(stamp.error());
+        return done;
     }
 }
 

@@ -22,20 +22,21 @@ fs::path sidecar_path(const fs::path& file) {
     return file.parent_path() / (base::file_name(file) + ".sha256");
 }
 
-std::string pinned_digest_of(const fs::path& file) {
-    const fs::path folder = models_dir();
-    for (const auto& row : build_pins().manifest) {
-        if (file != folder / row.local_path) continue;
-        return !row.may_be_own || base::is_regular_file(sidecar_path(file)) ? row.digest : "";
-    }
-    return {};
+struct Sidecar {
+    std::string stamp, digest;  // of the file when it came or was last checked
+};
+
+Sidecar read_sidecar(const fs::path& file) {
+    const std::string text = base::read_file(sidecar_path(file), 4096).value_or("");
+    const auto lines = base::split_lines(text);
+    return lines.size() < 2 ? Sidecar() : Sidecar{std::string(lines[0]), std::string(lines[1])};
 }
 
-bool was_checked(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
-    auto text = base::read_file(sidecar_path(file), 4096);
-    if (!text) return false;
-    auto lines = base::split_lines(*text);
-    return lines.size() >= 2 && lines[0] == hash_stamp(stamp) && same_digest(lines[1], digest);
+std::string pinned_digest_of(const fs::path& file) {
+    const fs::path folder = models_dir();
+    for (const auto& row : build_pins().manifest)
+        if (!row.may_be_own && file == folder / row.local_path) return row.digest;
+    return {};
 }
 
 bool set_aside(const fs::path& file) {
@@ -81,10 +82,12 @@ void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std:
 }
 
 base::Result<> verify_model_file(const fs::path& file) {
+    const Sidecar known = read_sidecar(file);
     std::string expected = pinned_digest_of(file);
+    if (expected.empty()) expected = known.digest;
     if (expected.empty()) return {};
     auto stamp = base::file_stamp(file);
-    if (stamp && was_checked(file, *stamp, expected)) return {};
+    if (stamp && known.stamp == hash_stamp(*stamp) && same_digest(known.digest, expected)) return {};
 
     auto found = base::sha256_file(file);
     if (!found) return base::pass(found);

@@ -294,20 +294,22 @@ std::string damaged(const char* file) {
 }
 
 TEST_F(Engines, DamagedModelIsSetAside) {
-    const auto model = models::asr_dir(kCtc) / "v3_e2e_ctc.int8.onnx";
     const models::BuildPins before = models::build_pins();
     models::BuildPins pins = before;
-    for (models::ModelManifestRow& row : pins.manifest)
-        if (row.repository == kCtc && row.file == model.filename())
-            row.digest = base::sha256_hex(read(model));
-    models::set_build_pins(pins);
-    EXPECT_EQ(recognise(kCtc, sound({{1, 640}})), "привет 0.00-0.04");
+    for (const auto& [repo, name] :
+         {std::pair(kCtc, "v3_e2e_ctc.int8.onnx"), {kWhisper, "onnx/encoder_model_int8.onnx"}}) {
+        const auto model = models::model_dir_for_repo(repo) / name;
+        std::string bytes = read(model);
+        for (models::ModelManifestRow& row : pins.manifest)
+            if (models::models_dir() / row.local_path == model) row.digest = base::sha256_hex(bytes);
+        models::set_build_pins(pins);
+        EXPECT_EQ(recognise(repo, {}), "");
 
-    std::string bytes = read(model);
-    bytes.back() ^= 1;
-    write(model, bytes);
-    EXPECT_EQ(recognise(kCtc, {}), damaged("v3_e2e_ctc.int8.onnx"));
-    EXPECT_FALSE(models::is_model_installed(kCtc));
+        bytes.back() ^= 1;
+        write(model, bytes);
+        EXPECT_EQ(recognise(repo, {}), damaged(model.filename().c_str()));
+        EXPECT_FALSE(models::is_model_installed(repo));
+    }
     models::set_build_pins(before);
 }
 

@@ -168,6 +168,12 @@ TEST_F(ModelsTest, ADigestThatTheHostNamesIsChecked) {
                   body == "the model");
     }
     EXPECT_EQ(read(folder / "m.onnx"), "the model");
+
+    // It is remembered, so that a later damage shows.
+    EXPECT_TRUE(models::verify_model_file(folder / "m.onnx"));
+    write(folder / "m.onnx", "the mod");
+    EXPECT_FALSE(models::verify_model_file(folder / "m.onnx"));
+    EXPECT_THAT(files_in(folder), ElementsAre("m.onnx.corrupt"));
 }
 
 TEST_F(ModelsTest, GoodDownloadTidiesUp) {
