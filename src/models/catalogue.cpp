@@ -168,19 +168,18 @@ std::string qualify_whisper_repo(std::string_view repo) {
 }
 
 std::optional<std::string> valid_repo_id(std::string_view repo) {
+    constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._";
     if (repo.empty() || repo.size() > 200 || base::trim(repo) != repo)
         return "некорректный идентификатор модели";
-    auto is_plain = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '.' || c == '_';
-    };
-    auto parts = base::split(repo, "/");
-    bool safe = parts.size() == 2 || (parts.size() == 1 && base::lower_ascii(repo).contains("whisper"));
-    for (std::string_view part : parts)
-        safe = safe && !part.empty() && part != "." && part != ".." &&
-               std::all_of(part.begin(), part.end(), is_plain);
-    if (!safe) return "нужен безопасный id вида org/repo (или имя whisper-*)";
-    return std::nullopt;
+    const auto parts = base::split(repo, "/");
+    const bool is_whole =
+        parts.size() == 2 || (parts.size() == 1 && base::lower_ascii(repo).contains("whisper"));
+    const bool is_safe = std::ranges::all_of(parts, [&](std::string_view part) {
+        const bool is_name = part.find_first_not_of('.') != part.npos;  // not "..", which leads elsewhere
+        return is_name && part.find_first_not_of(kPlain) == part.npos;
+    });
+    if (is_whole && is_safe) return std::nullopt;
+    return "нужен безопасный id вида org/repo (или имя whisper-*)";
 }
 
 ComponentMask components_status() {
@@ -193,9 +192,7 @@ ComponentMask components_status() {
 }
 
 bool components_ready(ComponentMask wanted) {
-    if ((wanted & kSpeechModel) && !is_model_installed(active_asr_repo())) return false;
-    if ((wanted & kSpeakerModels) && !diarization_files()) return false;
-    return !(wanted & kConverter) || ffmpeg_installed();
+    return (wanted & ~kDownloader & ~components_status()) == 0;
 }
 
 }  // namespace models

@@ -114,27 +114,19 @@ Fetched<> download_whisper(std::string_view repo, const FileProgress& progress) 
 Fetched<> download_nemo(std::string_view repo, const FileProgress& progress) {
     EvenFetch files{repo, asr_dir(repo), 3, progress};
 
-    bool quantised = true;
-    int position = 0;
-    for (const char* name : {nemo::kSmallEncoder, nemo::kSmallDecoder}) {
-        auto fetched = files.fetch_missing(name, position++);
-        if (!fetched && !is_http_404(fetched.error())) return fetched;
-        quantised = fetched.has_value();
-        if (!quantised) break;
-    }
-
-    position = 0;
-    for (const char* name : {nemo::kEncoder, nemo::kDecoder, nemo::kVocab}) {
-        bool graph = position < 2;
-        if (!quantised || !graph || is_present(files.folder / name))
-            if (auto fetched = files.fetch_missing(name, position); !fetched) return fetched;
-        // Without its weights the full encoder can't load: a download that broke off here is taken up again.
-        if (name == nemo::kEncoder && !quantised && !is_present(files.folder / nemo::kEncoderWeights)) {
-            auto fetched = files.fetch(nemo::kEncoderWeights, position);
-            if (!fetched && !is_http_404(fetched.error())) return fetched;
+    auto lacks = [](const Fetched<>& fetched) { return !fetched && is_http_404(fetched.error()); };
+    auto fetched = files.fetch_missing(nemo::kSmallEncoder, 0);
+    if (fetched) fetched = files.fetch_missing(nemo::kSmallDecoder, 1);
+    if (lacks(fetched)) {
+        fetched = files.fetch_missing(nemo::kEncoder, 0);
+        if (fetched) {  // many have their weights inside
+            auto weights = files.fetch_missing(nemo::kEncoderWeights, 0);
+            if (!lacks(weights)) fetched = weights;
         }
-        ++position;
+        if (fetched) fetched = files.fetch_missing(nemo::kDecoder, 1);
     }
+    if (fetched) fetched = files.fetch_missing(nemo::kVocab, 2);
+    if (!fetched) return fetched;
     files.tell(nemo::kVocab, 3);
 
     if (!nemo_files_in(files.folder))

@@ -1,5 +1,6 @@
 #include <algorithm>
-#include <atomic>
+#include <map>
+#include <set>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -68,29 +69,29 @@ base::Result<> choose_model(const std::string& repo) {
 }  // namespace
 
 base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
-    std::vector<std::string> problems;
-    bool offline = false;  // told once, and nothing else is tried
-    auto note = [&](const char* label, const Fetched<>& fetched) {
+    const ComponentMask missing = wanted & ~components_status();
+    std::map<std::string, std::set<std::string>> failed;  // the reason, and what it kept from coming
+    bool offline = false;                                 // told once, and nothing else is tried
+    auto install = [&](ComponentMask component, const char* label, auto fetch) {
+        if (offline || !(missing & component)) return;
+        const Fetched<> fetched = fetch();
         if (fetched) return;
-        const std::string& text = fetched.error().text;
         offline = fetched.error().offline;
-        for (std::string& known : problems)
-            if (known.ends_with(": " + text)) {
-                known = fmt::format("{}, {}", label, known);
-                return;
-            }
-        problems.push_back(offline ? text : fmt::format("{}: {}", label, text));
+        auto& labels = failed[fetched.error().text];
+        if (!offline) labels.insert(label);
     };
-    auto wants = [&](ComponentMask component) { return !offline && (wanted & component); };
+    install(kConverter, "ffmpeg", [&] { return install_converter(emit); });
+    install(kSpeechModel, "модель распознавания речи", [&] {
+        const std::string repo = active_asr_repo();
+        return download_speech_model(repo, progress_of(emit, "asr", repo));
+    });
+    install(kSpeakerModels, "модель разделения по спикерам",
+            [&] { return download_speaker_models(progress_of(emit, "diar")); });
+    if (!offline && (missing & kDownloader)) install_downloader(emit);
 
-    if (wants(kConverter) && !ffmpeg_installed()) note("ffmpeg", install_converter(emit));
-    std::string repo = active_asr_repo();
-    if (wants(kSpeechModel) && !is_model_installed(repo))
-        note("модель распознавания речи", download_speech_model(repo, progress_of(emit, "asr", repo)));
-    if (wants(kSpeakerModels) && !diarization_files())
-        note("модель разделения по спикерам", download_speaker_models(progress_of(emit, "diar")));
-    if (wants(kDownloader) && !ytdlp_path()) install_downloader(emit);
-
+    std::vector<std::string> problems;
+    for (const auto& [reason, labels] : failed)
+        problems.push_back(labels.empty() ? reason : fmt::format("{}: {}", fmt::join(labels, ", "), reason));
     if (problems.empty() && !components_ready(wanted))
         problems.emplace_back("после загрузки не все файлы появились на диске");
     if (problems.empty()) {

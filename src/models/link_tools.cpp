@@ -93,29 +93,25 @@ base::Result<> install_ytdlp(const PieceCallback& on_piece, const base::CancelFl
 
 base::Result<Downloader> find_downloader(bool solves_riddles, const PieceCallback& on_piece,
                                          const base::CancelFlag& cancel) {
-    std::optional<Downloader> best, any;
-    auto take_newer = [](std::optional<Downloader>& known, const Downloader& found) {
-        if (!known || known->release < found.release) known = found;
-    };
+    Downloader best;
+    bool is_able = false;
     for (const auto& program : {std::optional(own_ytdlp()), packaged_tool("yt-dlp")}) {
-        if (!program || !is_program(*program)) continue;
-        Downloader found{*program, release_of(*program)};
-        if (found.release.empty()) continue;
-        take_newer(any, found);
-        if (!solves_riddles || has_solver(*program)) take_newer(best, found);
+        const std::string release = program ? release_of(*program) : "";
+        const bool solves = !release.empty() && (!solves_riddles || has_solver(*program));
+        if (std::pair(solves, release) <= std::pair(is_able, best.release)) continue;
+        best = {*program, release};
+        is_able = solves;
     }
-    if (best && best->release >= build_pins().ytdlp.version) return *best;
+    best.outdated = !is_able || best.release < build_pins().ytdlp.version;
+    const bool will_do = is_able && best.takes_runtime() && base::steady_millis() < rests_until;
+    if (!best.outdated || will_do) return best;
 
-    if (!best || !best->takes_runtime() || base::steady_millis() >= rests_until) {
-        auto installed = install_ytdlp(on_piece, cancel);
-        if (installed) return Downloader{own_ytdlp(), release_of(own_ytdlp())};
-        if (!any || installed.error().cancelled()) return base::pass(installed);
-        base::log_warn("ссылки: свежий yt-dlp не скачался ({}), работает старый", installed.error().text);
-        rests_until = base::steady_millis() + kRestMs;
-    }
-    Downloader old = best ? *best : *any;
-    old.outdated = true;
-    return old;
+    auto installed = install_ytdlp(on_piece, cancel);
+    if (installed) return Downloader{own_ytdlp(), release_of(own_ytdlp())};
+    if (best.release.empty() || installed.error().cancelled()) return base::pass(installed);
+    base::log_warn("ссылки: свежий yt-dlp не скачался ({}), работает старый", installed.error().text);
+    rests_until = base::steady_millis() + kRestMs;
+    return best;
 }
 
 bool Downloader::takes_runtime() const {
