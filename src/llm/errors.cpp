@@ -20,9 +20,10 @@ constexpr size_t kLongestCode = 60;
 
 // How servers say that the text doesn't fit the model.
 bool tells_overflow(const Json& error, std::string_view message) {
-    static constexpr std::array kMarkers{"context size",    "exceed_context_size", "context length",
-                                         "maximum context", "context_length",      "prompt is too long",
-                                         "too many tokens", "context window",      "contextwindow"};
+    static constexpr std::array kMarkers{"context size",     "exceed_context_size", "context length",
+                                         "maximum context",  "context_length",      "prompt is too long",
+                                         "too many tokens",  "context window",      "contextwindow",
+                                         "reduce the length"};
     return base::json_string(error, "code") == "context_length_exceeded" ||
            std::ranges::any_of(kMarkers, [&](const char* marker) { return message.contains(marker); });
 }
@@ -43,6 +44,14 @@ std::string_view without_markup(std::string_view text) {
     if (title == std::string_view::npos) return {};
     text.remove_prefix(title + kTitle.size());
     return base::trim(text.substr(0, text.find('<')));
+}
+
+// What the server says of its error itself.
+std::string told_by(const Json& body, std::string_view text) {
+    auto told = provider_message(base::json_member(body, "error"));
+    if (!told) told = provider_message(body);
+    if (told || body == Json::object()) return told.value_or("");
+    return logs::mask_secrets(base::repair_utf8(without_markup(base::trim(text))));
 }
 
 uint64_t wait_seconds(const Json& body, const Json& error) {
@@ -151,18 +160,13 @@ std::string error_code(const Json& error) {
 LlmError classify_http_error(int status, std::string_view text) {
     const Json body = base::parse_json(text).value_or(Json());
     const Json& error = base::json_member(body, "error");
-    auto told = provider_message(error);
-    if (!told) told = provider_message(body);
-    if (!told && body != Json::object())
-        told = logs::mask_secrets(base::repair_utf8(without_markup(base::trim(text))));
-    const std::string all = told.value_or(""), message(base::first_chars(all, kLongestMessage));
+    const std::string told = told_by(body, text), message(base::first_chars(told, kLongestMessage));
     const std::string lower = base::lower(message);
     auto say = [&](LlmErrorKind kind, const std::string& what) {
         return LlmError{.kind = kind, .text = what + (message.empty() ? "" : ":"), .words = message};
     };
 
-    if (status == 413 ||
-        (status == 400 && (tells_overflow(error, lower) || lower.contains("reduce the length"))))
+    if (status == 413 || (status == 400 && tells_overflow(error, lower)))
         return {LlmErrorKind::too_long, "Текст не помещается в модель — попробую дробить мельче"};
     if (tells_no_credit(error, lower))
         return say(LlmErrorKind::no_credit,
@@ -178,11 +182,11 @@ LlmError classify_http_error(int status, std::string_view text) {
     if (status == 429)
         return {LlmErrorKind::rate_limit, "Слишком часто — провайдер просит подождать",
                 wait_seconds(body, error)};
-    if (status >= 300 && status < 400)
+    if (status / 100 == 3)
         return {LlmErrorKind::other,
                 "Сервер отвечает переадресацией. Укажите адрес, на который он ведёт, — обычно это тот же "
                 "адрес на https."};
-    if (status >= 500 && status < 600)
+    if (status / 100 == 5)
         return say(LlmErrorKind::upstream, fmt::format("Сервер провайдера отвечает ошибкой {}", status));
     return say(status == 402 ? LlmErrorKind::no_credit : LlmErrorKind::other,
                fmt::format("Ошибка {}", status));

@@ -123,8 +123,8 @@ public:
 
     Outcome result() {
         if (auto awake = wake_server(run_); !awake) return std::unexpected(awake.error());
-        size_t parts = 0, skipped = 0, failed = 0;
-        bool stumbled = false;  // the server, over the part before
+        size_t parts = 0, skipped = 0;
+        bool has_answers = false;
         for (size_t next = 0; next < filled_.size();) {
             const std::string rest = numbered(texts_from(next));
             const auto known = answers_.find_start(order_, rest);
@@ -139,23 +139,21 @@ public:
                 continue;
             }
             ++parts;
-            // One part may make a server stumble; over two in a row only a broken one does.
-            const bool stumbles = !edited && edited.error().kind == llm::LlmErrorKind::upstream;
-            if (!edited) {
-                if (ends_all_parts(edited.error()) || (stumbles && stumbled))
-                    return std::unexpected(parts > 1 ? with_rest_kept(edited.error()) : edited.error());
-                ++failed;
-                last_error_ = edited.error();
-            }
-            stumbled = stumbles;
+            if (!edited && ends_all_parts(edited.error()))
+                return std::unexpected(has_answers ? with_rest_kept(edited.error()) : edited.error());
+            has_answers |= edited.has_value();
+            last_error_ = edited ? llm::LlmError() : edited.error();
             const Texts made = edited.value_or(Texts());
             take(made, next);
             // Of an answer that was cut the lines that came count; the others are asked for anew.
-            const bool goes_on = made.size() * 4 >= count;
-            if (!goes_on) ++skipped;
-            next += goes_on ? made.size() : count;
+            if (made.size() * 4 >= count) {
+                next += made.size();
+            } else {
+                ++skipped;
+                next += count;
+            }
         }
-        if (failed == parts) return std::unexpected(last_error_);
+        if (!has_answers) return std::unexpected(last_error_);
         // Nobody may have seen the result, as the window can be closed: the same edit gives it once more at
         // once, and tries what was left. After that it begins anew.
         answers_.forget(order_, asked_ ? Answers::Which::empty : Answers::Which::all);
@@ -185,8 +183,10 @@ private:
                       .pct = static_cast<double>(done) / static_cast<double>(all)});
     }
 
-    static bool ends_all_parts(const llm::LlmError& error) {
+    bool ends_all_parts(const llm::LlmError& error) const {
         using enum llm::LlmErrorKind;
+        // One part may make a server stumble; over two in a row only a broken one does.
+        if (error.kind == upstream) return last_error_.kind == upstream;
         return error.cancelled || error.kind == auth || error.kind == network || error.kind == rate_limit ||
                error.kind == no_credit;
     }
@@ -244,7 +244,7 @@ private:
     const std::vector<Utterance>& before_;
     std::vector<Utterance> lines_;
     std::vector<Utterance*> filled_;
-    llm::LlmError last_error_;
+    llm::LlmError last_error_;  // of the part before
 };
 
 }  // namespace
