@@ -45,6 +45,7 @@ base::Result<Segments> collect(PieceWorker& worker, const RunStopper& stopper,
     while (!worker.wait_for(std::chrono::milliseconds(50)))
         if (cancel.is_set()) stopper.stop();
     auto words = worker.take();
+    if (cancel.is_set()) return base::fail_cancelled();
     if (!words) return base::fail("распознавание оборвалось");
     return std::move(*words);
 }
@@ -58,7 +59,6 @@ AsrEngine::~AsrEngine() {
 base::Result<Segments> recognise_speech(std::span<const float> samples, const VoiceDetector& detector,
                                         Portions portions, const RecogniseWindows& recognise,
                                         const AsrProgress& progress, const base::CancelFlag& cancel) {
-    if (samples.empty()) return Segments();
     const size_t at_once = static_cast<size_t>(std::max(portions.at_once, 1));
     const size_t longest_piece = portions.longest * portions.together;
     const bool long_recording = samples.size() > longest_piece;
@@ -88,7 +88,6 @@ base::Result<Segments> recognise_speech(std::span<const float> samples, const Vo
         auto found = collect(running.front().worker, stopper, cancel);
         const size_t end = running.front().end;
         running.pop_front();
-        if (cancel.is_set()) return base::fail_cancelled();
         if (!found) return base::pass(found);
         std::ranges::move(*found, std::back_inserter(words));
         if (!progress(words, static_cast<float>(end) / static_cast<float>(samples.size())))

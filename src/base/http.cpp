@@ -203,6 +203,18 @@ std::unexpected<HttpError> failure(HttpProblem problem, const char* text) {
     return std::unexpected(HttpError{problem, text});
 }
 
+// Where the request goes, when it may.
+std::expected<Url, HttpError> address_of(const HttpRequest& request) {
+    const auto url = parse_url(request.url);
+    if (!url) return failure(HttpProblem::address, "адрес не разобран");
+    const bool plain = url->scheme == "http" && (request.allow_plain || is_loopback(*url));
+    if (url->scheme != "https" && !plain) return failure(HttpProblem::refused, "нужен адрес https://");
+    for (const auto& [name, value] : request.headers)
+        if (has_control_characters(name + value))
+            return failure(HttpProblem::refused, "в заголовке запроса недопустимый символ");
+    return *url;
+}
+
 bool is_cancelled(const HttpRequest& request) {
     return (request.cancel && request.cancel->is_set()) ||
            (request.body && request.body->leave.withdrawn().is_set());
@@ -261,13 +273,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     (void)started;
 
-    auto url = parse_url(request.url);
-    if (!url) return failure(HttpProblem::address, "адрес не разобран");
-    bool plain = url->scheme == "http" && (request.allow_plain || is_loopback(*url));
-    if (url->scheme != "https" && !plain) return failure(HttpProblem::refused, "нужен адрес https://");
-    for (const auto& [name, value] : request.headers)
-        if (has_control_characters(name) || has_control_characters(value))
-            return failure(HttpProblem::refused, "в заголовке запроса недопустимый символ");
+    const auto url = address_of(request);
+    if (!url) return std::unexpected(url.error());
 
     std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(curl_multi_init(), curl_multi_cleanup);
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy(curl_easy_init(), curl_easy_cleanup);

@@ -366,18 +366,14 @@ public:
         SoundServer& server = connection();
         std::vector<SoundUser> found;
         users_changed_ = false;
-        const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
-        // The user behind a stream; null for this program.
-        auto user_of = [&](const auto& stream) -> SoundUser* {
+        auto user_of = [&](const auto& stream) -> SoundUser& {
             SoundUser user{owners.pid_of(stream),
                            text_of(pa_proplist_gets(stream.proplist, PA_PROP_APPLICATION_NAME))};
-            if (!foreign.contains(user.process) && is_part_of(user.process, ::getpid())) return nullptr;
-            foreign_.insert(user.process);
             auto known = std::ranges::find_if(found, [&](const SoundUser& other) {
                 return other.process == user.process && other.name == user.name;
             });
-            return &*(known == found.end() ? found.insert(known, user) : known);
+            return *(known == found.end() ? found.insert(known, user) : known);
         };
         std::map<uint32_t, std::string> microphones;
         server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
@@ -387,21 +383,24 @@ public:
             pa_context_get_source_output_info_list, [&](const pa_source_output_info& output) {
                 auto microphone = microphones.find(output.source);
                 if (microphone == microphones.end() || is_passed_on(output)) return;
-                if (SoundUser* user = user_of(output)) {
-                    const bool is_silent = output.corked || output.mute;
-                    user->muted = is_silent && (user->muted || user->microphone.empty());
-                    user->microphone = microphone->second;
-                    user->listens = user->listens || !output.corked;
-                }
+                SoundUser& user = user_of(output);
+                const bool is_silent = output.corked || output.mute;
+                user.muted = is_silent && (user.muted || user.microphone.empty());
+                user.microphone = microphone->second;
+                user.listens = user.listens || !output.corked;
             });
         server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list,
                                         [&](const pa_sink_input_info& input) {
                                             if (input.corked || is_passed_on(input)) return;
-                                            if (SoundUser* user = user_of(input)) {
-                                                user->plays = true;
-                                                user->playing.push_back(input.index);
-                                            }
+                                            SoundUser& user = user_of(input);
+                                            user.plays = true;
+                                            user.playing.push_back(input.index);
                                         });
+        std::erase_if(found, [&](const SoundUser& user) {
+            return !foreign_.contains(user.process) && is_part_of(user.process, ::getpid());
+        });
+        foreign_.clear();
+        for (const SoundUser& user : found) foreign_.insert(user.process);
         return found;
     }
 
