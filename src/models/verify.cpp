@@ -76,12 +76,13 @@ fs::path corrupt_path(const fs::path& file) {
 }
 
 void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std::string_view digest) {
-    // Without it the file is only read once more.
+    // Without it the file counts as the user's own, or is read once more.
     (void)base::write_atomic(sidecar_path(file),
                              fmt::format("{}\n{}\n", hash_stamp(stamp), base::lower_ascii(digest)));
 }
 
 base::Result<> verify_model_file(const fs::path& file) {
+    if (!base::lies_in(file, models_dir())) return {};
     const Sidecar known = read_sidecar(file);
     std::string expected = pinned_digest_of(file);
     if (expected.empty()) expected = known.digest;
