@@ -96,7 +96,7 @@ base::Result<Downloader> find_downloader(bool solves_riddles, const PieceCallbac
     Downloader best;
     bool is_able = false;
     for (const auto& program : {std::optional(own_ytdlp()), packaged_tool("yt-dlp")}) {
-        const std::string release = program ? release_of(*program) : "";
+        const std::string release = program && is_program(*program) ? release_of(*program) : "";
         const bool solves = !release.empty() && (!solves_riddles || has_solver(*program));
         if (std::pair(solves, release) <= std::pair(is_able, best.release)) continue;
         best = {*program, release};
