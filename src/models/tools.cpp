@@ -75,7 +75,7 @@ base::Result<> unpack_program(archive* reader, const std::string& name) {
     return {};
 }
 
-// Only their names are taken from the archive, never a path or a link.
+// Of these names, wherever they lie in the archive: what it says of folders and links counts for nothing.
 base::Result<> unpack_programs(const fs::path& file, std::span<const char* const> names) {
     const std::unique_ptr<archive, decltype(&archive_read_free)> reader(archive_read_new(),
                                                                         archive_read_free);
