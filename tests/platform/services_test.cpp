@@ -20,13 +20,13 @@
 namespace fs = std::filesystem;
 
 namespace {
-std::atomic<bool> disk_locks = true;
+std::atomic<int> lock_error = EWOULDBLOCK;
 }
 
-// The system's, in this program: some network drives can't lock.
+// The system's, in this program, as on other drives: some tell otherwise of a taken lock, some can't lock.
 extern "C" int flock(int file, int operation) noexcept {
-    if (disk_locks) return static_cast<int>(::syscall(SYS_flock, file, operation));
-    errno = ENOLCK;
+    if (lock_error != ENOLCK && ::syscall(SYS_flock, file, operation) == 0) return 0;
+    errno = lock_error;
     return -1;
 }
 
@@ -51,12 +51,15 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     lock.unlock();
 
     // A launch while the program ends waits for its place.
-    platform::refuse_launches();
-    auto next =
-        std::async(std::launch::async, [&] { return platform::claim_instance(folder, {}, remember); });
-    EXPECT_EQ(next.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
-    platform::release_instance();
-    EXPECT_TRUE(next.get());
+    for (int taken : {EWOULDBLOCK, EACCES}) {
+        lock_error = taken;
+        platform::refuse_launches();
+        auto next =
+            std::async(std::launch::async, [&] { return platform::claim_instance(folder, {}, remember); });
+        EXPECT_EQ(next.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+        platform::release_instance();
+        EXPECT_TRUE(next.get());
+    }
     platform::release_instance();
 
     // On a disk that holds no sockets, and on one that can't lock either.
@@ -69,9 +72,9 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
             changed.wait_for(lock, std::chrono::seconds(60), [&] { return seen.size() == launches; }));
         lock.unlock();
         platform::release_instance();
-        disk_locks = false;
+        lock_error = ENOLCK;
     }
-    disk_locks = true;
+    lock_error = EWOULDBLOCK;
     fs::remove_all(folder.parent_path());
 }
 

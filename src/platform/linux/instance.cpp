@@ -128,7 +128,7 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     // An instance that is starting doesn't listen yet, one that is ending no longer: its place is free soon.
     // Some network drives can't lock at all: there only an answer tells of another one.
     for (int64_t end = base::steady_millis() + kPatienceMs; ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0;) {
-        const bool is_taken = errno == EWOULDBLOCK;
+        const bool is_taken = errno == EWOULDBLOCK || errno == EACCES;  // the latter on Windows shares
         if (hand_over(data_folder, launch)) return false;
         if (!is_taken) break;
         if (base::steady_millis() > end) return false;
