@@ -230,6 +230,7 @@ TEST_F(ModelsTest, DamagedModelIsSetAside) {
     EXPECT_THAT(files_in(file.parent_path()), ElementsAre("wespeaker_en_voxceleb_resnet34_LM.onnx.corrupt"));
 
     write(home / "elsewhere.onnx", "x");
+    write(home / "elsewhere.onnx.sha256", sidecar);  // copied along with another one
     write(folder / "asr/mine/x.onnx", "x");
     EXPECT_TRUE(models::verify_model_file(home / "elsewhere.onnx"));
     EXPECT_TRUE(models::verify_model_file(folder / "asr/mine/x.onnx"));
