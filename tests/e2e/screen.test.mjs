@@ -1,10 +1,10 @@
 // Screen recordings of the real display, with the real sound server.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { Korvel, newHome, until } from './korvel.mjs';
+import { Korvel, PROGRAM, newHome, until } from './korvel.mjs';
 import { hearNotices } from './notices.mjs';
 import { shown } from './panels.mjs';
 import { which, xdotool } from './programs.mjs';
@@ -124,6 +124,22 @@ test('after kill -9 the next start makes the video, with the main window, the ca
   assert.ok(colours(video, 160, 120).at(-1)[0] > 16, 'not the bare black desktop');
   assert.ok(['camera.mp4', 'camera.json', 'mic.m4a', 'sys.m4a'].every((ending) => existsSync(companion(video, ending))));
   assert.deepEqual(workingFiles(app), []);
+});
+
+test('without a converter a recording is refused at once; one beside the program serves', async (t) => {
+  const folder = join(newHome(t), 'app');
+  const tools = join(folder, 'tools/ffmpeg/bin');
+  mkdirSync(tools, { recursive: true });
+  copyFileSync(PROGRAM, join(folder, 'korvel'));
+  const app = await start(t, {}, { program: join(folder, 'korvel'), env: { PATH: folder } });
+  await app.call('rec_start_screen');
+  await app.event('rec:view', ({ text }) => /^FFmpeg не найден — установите пакет ffmpeg/.test(text));
+
+  for (const tool of ['ffmpeg', 'ffprobe']) symlinkSync(which(tool), join(tools, tool));
+  await app.call('rec_start_screen');
+  await filmed((await running(app))('video.mp4'), 1);
+  await app.call('rec_stop');
+  assert.equal(streams((await saved(app)).video)[0].codec_name, 'h264');
 });
 
 test('a computer without a microphone records its screen, also without the main window, and says what is missing', async (t) => {

@@ -47,8 +47,7 @@ protected:
 
 TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
     EXPECT_FALSE(models::ffmpeg_installed());
-    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text,
-              "ffmpeg не найден — установите его из пакетов системы");
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "FFmpeg не найден — установите пакет ffmpeg");
 
     // Neither a folder of that name, nor a file that can't run, nor the current folder will do.
     auto packaged = home / "packaged";
@@ -165,7 +164,6 @@ TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
     ::stat((bin / "ffmpeg").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0755u);
     EXPECT_EQ(models::resolve_tool("ffmpeg"), bin / "ffmpeg");
-    EXPECT_EQ(models::resolve_tool("yt-dlp").error().text, "yt-dlp ещё не скачан");
 
     program(bin / "ffmpeg", "another");
     EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg в папке приложения изменён");

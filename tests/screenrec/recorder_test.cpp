@@ -457,7 +457,7 @@ TEST_F(Recording, WithoutAPictureNoFilesStay) {
     using enum base::ErrorKind;
     for (const auto& [refusal, told] :
          {std::pair(failed, "Видео не записывается. Звук и текст пишутся."),
-          {no_tool, "Видео не записывается\u00a0— FFmpeg ещё скачивается."},
+          {no_tool, "Видео не записывается\u00a0— установите пакет ffmpeg."},
           {not_allowed, "Видео не записывается: сначала запишите экран сами"}}) {
         screen.refusal = refusal;
         start();
