@@ -70,7 +70,7 @@ base::Result<> choose_model(const std::string& repo) {
 base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
     std::vector<std::string> problems;
     bool offline = false;  // told once, and nothing else is tried
-    auto note = [&](const char* label, const Fetched<>& fetched) {
+    auto note = [&](std::string_view label, const Fetched<>& fetched) {
         if (fetched) return;
         const std::string& text = fetched.error().text;
         offline = fetched.error().offline;
@@ -79,11 +79,13 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
                 known = fmt::format("{}, {}", label, known);
                 return;
             }
-        problems.push_back(offline ? text : fmt::format("{}: {}", label, text));
+        problems.push_back(offline || label.empty() ? text : fmt::format("{}: {}", label, text));
     };
     auto wants = [&](ComponentMask component) { return !offline && (wanted & component); };
 
-    if (wants(kConverter) && !ffmpeg_installed()) note("ffmpeg", install_converter(emit));
+    // A packaged one that is missing is named by its error.
+    if (wants(kConverter) && !ffmpeg_installed())
+        note(build_pins().tools.empty() ? "" : "ffmpeg", install_converter(emit));
     std::string repo = active_asr_repo();
     if (wants(kSpeechModel) && !is_model_installed(repo))
         note("модель распознавания речи", download_speech_model(repo, progress_of(emit, "asr", repo)));

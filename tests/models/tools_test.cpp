@@ -47,7 +47,9 @@ protected:
 
 TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
     EXPECT_FALSE(models::ffmpeg_installed());
-    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "FFmpeg не найден — установите пакет ffmpeg");
+    constexpr const char* kMissing = "FFmpeg не найден — установите пакет ffmpeg";
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, kMissing);
+    EXPECT_EQ(models::download_all([](auto, auto) {}, models::kConverter).error().text, kMissing);
 
     // Neither a folder of that name, nor a file that can't run, nor the current folder will do.
     auto packaged = home / "packaged";
