@@ -216,16 +216,16 @@ Cameras* replacement = nullptr;
 }  // namespace
 
 std::vector<Camera> native::cameras_in(const std::string& devices, const std::string& classes) {
-    std::vector<Camera> found;
+    std::vector<Camera> found, locked;
     for (int number = 0; number < kDevices; ++number) {
         std::string id = fmt::format("{}/video{}", devices, number);
         base::Fd device(::open(id.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
-        if (!device && errno == EACCES) {
+        if (!device && reason_of(errno).not_allowed()) {
             std::string name;
             std::ifstream file(fmt::format("{}/video{}/name", classes, number));
             std::getline(file, name);
             // Whoever wants its picture is told why there is none: any format will do for that.
-            found.push_back({std::move(id), base::repair_utf8(name), {{"mjpeg", 1280, 720, 30}}});
+            locked.push_back({std::move(id), base::repair_utf8(name), {{"mjpeg", 1280, 720, 30}}});
             continue;
         }
         v4l2_capability about{};
@@ -235,7 +235,8 @@ std::vector<Camera> native::cameras_in(const std::string& devices, const std::st
         std::string name = base::repair_utf8(reinterpret_cast<const char*>(about.card));
         found.push_back({std::move(id), std::move(name), formats_of(driver)});
     }
-    return found;
+    // Beside one that works they are parts of it that the system hides, not cameras of the user's.
+    return found.empty() ? locked : found;
 }
 
 Cameras& cameras() {
