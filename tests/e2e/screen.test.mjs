@@ -193,6 +193,11 @@ test('a start that can only fail says why, and a call then is recorded as sound'
   await app.call('calls_stop');
   await app.event('call:finished');
 
+  const refused = join(app.home, '50%');
+  mkdirSync(refused);
+  for (const key of ['recording.dir', 'video.export_dir']) {
+    await assert.rejects(app.call('set_config_value', { key, value: refused }), /есть знак «%»/);
+  }
   await app.call('set_config_value', { key: 'recording.dir', value: '' });
   await app.call('calls_start_video');
   assert.equal((await app.event('call:started')).payload.mode, 'screen');
