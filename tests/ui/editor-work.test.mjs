@@ -505,11 +505,19 @@ test('an export goes from the dialog to its end', async (t) => {
   });
   assert.equal((await sent(page, 'video_export_start')).length, 2);
 
+  await page.evaluate(async () => {
+    fake.replies.video_export_start = 7;
+    await ed.exports.start();
+    ed.exports.cancel(ed.key);  // its number is still to come
+  });
+  for (const state of ['queued', 'cancelled']) await emit({ id: 7, state });
+  assert.deepEqual(await sent(page, 'video_export_cancel'), [{ id: 5 }, { id: 7 }]);
+
   // A window that is closed right after the start waits until the program has taken it over.
   assert.deepEqual(await page.evaluate(async () => {
     fake.replies.video_export_start = new Promise((resolve) => { window.take = resolve; });
     ed.exports.start();
-    while (fake.named('video_export_start').length < 3) await app.stateApplied();
+    while (fake.named('video_export_start').length < 4) await app.stateApplied();
     fake.emit('ui:close-requested', { requestId: 3 });
     for (let i = 0; i < 100; i += 1) await app.stateApplied();
     return [app.state.closing, fake.named('ui_close_ready')];
