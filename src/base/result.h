@@ -33,7 +33,7 @@ struct Error {
     bool no_answer() const { return kind == ErrorKind::no_answer; }  // of a tool that was asked about a file
     bool busy() const { return kind == ErrorKind::busy; }            // somebody else has it now
     bool not_allowed() const { return kind == ErrorKind::not_allowed; }  // the user has to allow it first
-    bool no_tool() const { return kind == ErrorKind::no_tool; }          // it is still being fetched
+    bool no_tool() const { return kind == ErrorKind::no_tool; }          // the work needs one that is missing
     bool unreadable() const { return kind == ErrorKind::unreadable; }    // and will be next time, too
     bool no_trash() const { return kind == ErrorKind::no_trash; }        // for a file that should go there
 };

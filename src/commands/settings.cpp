@@ -4,6 +4,7 @@
 #include "config/config.h"
 #include "dictation/dictation.h"
 #include "llm_run/llm_run.h"
+#include "screenrec/screenrec.h"
 #include "storage/storage.h"
 #include "video_stream/video_stream.h"
 
@@ -21,6 +22,12 @@ base::Result<> reset_config(State& state) {
 }
 
 base::Result<> set_config_value(State& state, const std::string& key, const base::Json& value) {
+    // No video would ever come into a folder that recordings and exports refuse.
+    if ((key == "recording.dir" || key == "video.export_dir") && value.is_string() && value != "")
+        if (auto plain =
+                screenrec::check_plain_local_path(value.get<std::string>(), "Нужен полный путь к папке");
+            !plain)
+            return plain;
     auto stored = config::set_config_value(key, value);
     if (stored && key == "recording.dir") base::run_on_pool([&] { state.calls.assemble_waiting_videos(); });
     return stored;

@@ -138,7 +138,6 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const bas
 
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const SoundTracks& tracks,
                                                 const base::CancelFlag& cancel) {
-    if (cancel.is_set()) return base::fail_cancelled();
     auto converter = ffmpeg_path();
     if (!converter) return base::pass(converter);
     base::ProcessOptions options;

@@ -19,8 +19,7 @@ namespace fs = std::filesystem;
 
 // ---- Where it is
 
-// Our own checked copy, one in tools/ffmpeg/bin beside or above the program, or the packaged one.
-base::Result<fs::path> ffmpeg_path();
+base::Result<fs::path> ffmpeg_path();  // see models::resolve_tool
 
 int major_version(const fs::path& converter);  // asked once for each converter; 0 when it can't be told
 

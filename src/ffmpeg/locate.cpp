@@ -32,12 +32,7 @@ int parse_major_version(std::string_view text) {
 }  // namespace
 
 base::Result<fs::path> ffmpeg_path() {
-    // Where the build pins no tools, one beside the program comes before the packaged one.
-    if (!models::build_pins().tools.empty())
-        if (auto own = models::resolve_tool("ffmpeg")) return own;
-    if (auto portable = models::portable_ffmpeg()) return *portable;
-    if (auto packaged = models::packaged_tool("ffmpeg")) return *packaged;
-    return base::fail("ffmpeg не найден — скачайте компоненты на главном экране");
+    return models::resolve_tool("ffmpeg");
 }
 
 int major_version(const fs::path& converter) {

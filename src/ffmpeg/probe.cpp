@@ -21,18 +21,6 @@ namespace {
 
 using base::Json;
 
-std::optional<fs::path> ffprobe_path() {
-    auto converter = ffmpeg_path();
-    if (!converter) return std::nullopt;
-    auto own = models::resolve_tool("ffmpeg");
-    if (own && *own == *converter) {
-        auto checked = models::resolve_tool("ffprobe");
-        return checked ? std::optional(*checked) : std::nullopt;
-    }
-    fs::path probe = converter->parent_path() / "ffprobe";
-    return base::is_regular_file(probe) ? std::optional(probe) : std::nullopt;
-}
-
 // A video in fragments, as recordings are at first, is walked over to its end to tell how long it is.
 std::chrono::seconds time_to_probe(const fs::path& media) {
     return std::chrono::seconds(30) + reading_time(media);
@@ -41,8 +29,8 @@ std::chrono::seconds time_to_probe(const fs::path& media) {
 base::Result<base::ProcessResult> run_probe(const fs::path& media, std::vector<std::string> arguments,
                                             std::optional<base::RunLimits> limits = std::nullopt) {
     if (!limits) limits = {.time = time_to_probe(media)};
-    auto probe = ffprobe_path();
-    if (!probe) return base::fail("ffprobe не найден");
+    auto probe = models::resolve_tool("ffprobe");
+    if (!probe) return base::pass(probe);
     base::ProcessOptions options;
     options.program = *probe;
     options.arguments = std::move(arguments);

@@ -78,9 +78,10 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
         if (fetched) return;
         offline = fetched.error().offline;
         auto& labels = failed[fetched.error().text];
-        if (!offline) labels.insert(label);
+        if (!offline && *label) labels.insert(label);
     };
-    install(kConverter, "ffmpeg", [&] { return install_converter(emit); });
+    // A packaged one that is missing is named by its error.
+    install(kConverter, build_pins().tools.empty() ? "" : "ffmpeg", [&] { return install_converter(emit); });
     install(kSpeechModel, "модель распознавания речи", [&] {
         const std::string repo = active_asr_repo();
         return download_speech_model(repo, progress_of(emit, "asr", repo));

@@ -154,10 +154,10 @@ base::Result<> verify_model_file(const fs::path& file);
 // another download won't help, and it stays.
 base::Error reject_model_file(const fs::path& file, std::string_view why);
 
-// The tool to run: the pinned copy in "bin" after its check, or the packaged one where the build has no pin.
+// "ffmpeg" or "ffprobe": the pinned copy in "bin" after its check, one in tools/ffmpeg/bin beside the
+// program, or the packaged one. The error is for the user.
 base::Result<fs::path> resolve_tool(std::string_view name);
 std::optional<fs::path> packaged_tool(std::string_view name);  // of the system, on the search path
-std::optional<fs::path> portable_ffmpeg();                     // in tools/ffmpeg/bin beside the program
 bool ffmpeg_installed();
 std::optional<fs::path> ytdlp_path();  // our own copy, else the packaged one
 

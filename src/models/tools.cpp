@@ -151,24 +151,19 @@ std::optional<fs::path> packaged_tool(std::string_view name) {
     return std::nullopt;
 }
 
-std::optional<fs::path> portable_ffmpeg() {
-    fs::path candidate = base::own_program().parent_path() / "tools/ffmpeg/bin/ffmpeg";
-    return is_program(candidate) ? std::optional(std::move(candidate)) : std::nullopt;
-}
-
 base::Result<fs::path> resolve_tool(std::string_view name) {
-    if (const ToolPin* pin = tool_pin(name)) return resolve_pinned(*pin);
-    if (build_pins().tools.empty()) {
-        if (auto packaged = packaged_tool(name)) return *packaged;
-        return base::fail("{} не найден — установите его из пакетов системы", name);
-    }
-    if (!is_present(tools_dir() / name)) return base::fail("{} ещё не скачан", name);
-    return base::fail("для {} не закреплён хеш", name);
+    const ToolPin* pin = tool_pin(name);
+    auto own = pin ? resolve_pinned(*pin)
+                   : base::fail_as(base::ErrorKind::no_tool, "FFmpeg не найден — установите пакет ffmpeg");
+    if (own) return own;
+    if (fs::path beside = base::own_program().parent_path() / "tools/ffmpeg/bin" / name; is_program(beside))
+        return beside;
+    if (auto packaged = packaged_tool(name)) return *packaged;
+    return own;
 }
 
 bool ffmpeg_installed() {
-    return (tool_pin("ffmpeg") && is_present(tools_dir() / "ffmpeg")) || portable_ffmpeg() ||
-           packaged_tool("ffmpeg");
+    return resolve_tool("ffmpeg").has_value();
 }
 
 base::Result<> download_tool(const PieceCallback& on_ffmpeg, const PieceCallback& on_ffprobe) {

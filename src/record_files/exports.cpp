@@ -31,8 +31,11 @@ fs::path default_export_dir(const Json& settings) {
 }
 
 fs::path next_export_dir(const Json& settings) {
-    const fs::path last = config::get_str(settings, kLastExportDir);
-    return base::is_folder(last) ? last : default_export_dir(settings);
+    for (const fs::path& folder :
+         {fs::path(config::get_str(settings, kLastExportDir)), default_export_dir(settings)})
+        if (base::is_folder(folder) && !folder.native().contains('%'))
+            return folder;  // an export refuses "%"
+    return default_export_dir({});
 }
 
 std::vector<fs::path> record_exports(const std::string& key) {

@@ -11,7 +11,8 @@ namespace record_files {
 
 std::filesystem::path editing_dir();  // for the side files of videos that the user brought
 std::filesystem::path default_export_dir(const base::Json& settings);  // the chosen folder, else the desktop
-// Where the next question where to save begins: in the last file's folder, else there.
+// Where the next question where to save begins: in the last file's folder, else there, or on the desktop when
+// that won't do.
 std::filesystem::path next_export_dir(const base::Json& settings);
 inline constexpr const char* kLastExportDir = "video.last_export_dir";
 

@@ -164,7 +164,7 @@ FrameSize video_size(FrameSize source, int max_height) {
 
 FilmingStart start_screen_video(const ScreenJob& job) {
     const Instant begun = now();
-    auto converter = wait_own_converter(job.cancel);
+    auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return base::pass(converter);
     auto request = screen_request(job.source);
     if (!request) return base::pass(request);
@@ -202,7 +202,7 @@ FilmingStart start_camera_recorder(const CameraJob& job) {
     const auto* name = std::get_if<std::string>(&job.camera);
     auto camera = name ? resolve_camera(*name) : std::get<ChosenCamera>(job.camera);
     if (!camera) return base::pass(camera);
-    auto converter = wait_own_converter(job.cancel);
+    auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return base::pass(converter);
     auto encoders = ordered_encoders(*converter, job.encoder);
     if (!encoders) return base::fail("нет кодировщика H.264");
@@ -219,7 +219,7 @@ FilmingStart start_camera_recorder(const CameraJob& job) {
 }
 
 FilmingStart start_camera_preview(const ChosenCamera& camera, const base::CancelFlag& cancel) {
-    auto converter = wait_own_converter(cancel);
+    auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return base::pass(converter);
     auto filming = std::make_shared<Filming>();
     filming->camera_use = std::make_unique<CameraUse>(cancel);

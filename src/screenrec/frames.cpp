@@ -10,7 +10,6 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "ffmpeg/graph.h"
-#include "models/models.h"
 
 namespace screenrec {
 
@@ -218,16 +217,6 @@ std::optional<std::string> ffmpeg_log_last_line(const fs::path& log) {
         return std::string(base::first_chars(line, kLongestLine));
     }
     return std::nullopt;
-}
-
-Result<fs::path> wait_own_converter(const base::CancelFlag& cancel) {
-    if (auto found = models::resolve_tool("ffmpeg")) return found;
-    base::log_info("запись экрана: своего FFmpeg нет — жду загрузку перед стартом картинки");
-    models::ensure_tools_in_background();
-    for (const Instant end = now() + 30s; now() < end && !cancel.wait_for(500ms);)
-        if (auto found = models::resolve_tool("ffmpeg")) return found;
-    return base::fail_as(base::ErrorKind::no_tool,
-                         "FFmpeg ещё не скачан — он скачивается сейчас. Попробуйте через пару минут.");
 }
 
 }  // namespace screenrec

@@ -105,6 +105,4 @@ std::vector<std::pair<std::string, std::string>> converter_variables();  // its 
 
 std::optional<std::string> ffmpeg_log_last_line(const fs::path& log);  // the last one that says something
 
-Result<fs::path> wait_own_converter(const base::CancelFlag& cancel);  // gives its download 30 s
-
 }  // namespace screenrec

@@ -43,6 +43,7 @@ void run_camera_standby(const std::string& name, const base::CancelFlag& stop,
             last_problem.clear();
             report(StandbyReport::picture_ready);
         });
+        if (problem && problem->no_tool()) return report(StandbyReport::failed);
         if (!problem || tidy_error_text(problem->text) == last_problem) continue;
         last_problem = tidy_error_text(problem->text);
         base::log_warn("камера до старта записи: {}", last_problem);

@@ -1,10 +1,10 @@
 // Screen recordings of the real display, with the real sound server.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { Korvel, newHome, until } from './korvel.mjs';
+import { Korvel, PROGRAM, newHome, until } from './korvel.mjs';
 import { hearNotices } from './notices.mjs';
 import { shown } from './panels.mjs';
 import { which, xdotool } from './programs.mjs';
@@ -126,6 +126,22 @@ test('after kill -9 the next start makes the video, with the main window, the ca
   assert.deepEqual(workingFiles(app), []);
 });
 
+test('without a converter a recording is refused at once; one beside the program serves', async (t) => {
+  const folder = join(newHome(t), 'app');
+  const tools = join(folder, 'tools/ffmpeg/bin');
+  mkdirSync(tools, { recursive: true });
+  copyFileSync(PROGRAM, join(folder, 'korvel'));
+  const app = await start(t, {}, { program: join(folder, 'korvel'), env: { PATH: folder } });
+  await app.call('rec_start_screen');
+  await app.event('rec:view', ({ text }) => /^FFmpeg не найден — установите пакет ffmpeg/.test(text));
+
+  for (const tool of ['ffmpeg', 'ffprobe']) symlinkSync(which(tool), join(tools, tool));
+  await app.call('rec_start_screen');
+  await filmed((await running(app))('video.mp4'), 1);
+  await app.call('rec_stop');
+  assert.equal(streams((await saved(app)).video)[0].codec_name, 'h264');
+});
+
 test('a computer without a microphone records its screen, also without the main window, and says what is missing', async (t) => {
   const app = await start(t, {}, { env: { PULSE_SERVER: process.env.KORVEL_ROOM } });
   await app.call('rec_start_region', { x: 0, y: 0, w: 200, h: 200 });
@@ -177,6 +193,11 @@ test('a start that can only fail says why, and a call then is recorded as sound'
   await app.call('calls_stop');
   await app.event('call:finished');
 
+  const refused = join(app.home, '50%');
+  mkdirSync(refused);
+  for (const key of ['recording.dir', 'video.export_dir']) {
+    await assert.rejects(app.call('set_config_value', { key, value: refused }), /есть знак «%»/);
+  }
   await app.call('set_config_value', { key: 'recording.dir', value: '' });
   await app.call('calls_start_video');
   assert.equal((await app.event('call:started')).payload.mode, 'screen');

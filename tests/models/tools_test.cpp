@@ -47,8 +47,9 @@ protected:
 
 TEST_F(ToolsTest, PackagedToolsAnswerWhereNoneArePinned) {
     EXPECT_FALSE(models::ffmpeg_installed());
-    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text,
-              "ffmpeg не найден — установите его из пакетов системы");
+    constexpr const char* kMissing = "FFmpeg не найден — установите пакет ffmpeg";
+    EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, kMissing);
+    EXPECT_EQ(models::download_all([](auto, auto) {}, models::kConverter).error().text, kMissing);
 
     // Neither a folder of that name, nor a file that can't run, nor the current folder will do.
     auto packaged = home / "packaged";
@@ -168,7 +169,6 @@ TEST_F(ToolsTest, PinnedToolIsCheckedAndReplaced) {
     ::stat((bin / "ffmpeg").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0755u);
     EXPECT_EQ(models::resolve_tool("ffmpeg"), bin / "ffmpeg");
-    EXPECT_EQ(models::resolve_tool("yt-dlp").error().text, "yt-dlp ещё не скачан");
 
     program(bin / "ffmpeg", "another");
     EXPECT_EQ(models::resolve_tool("ffmpeg").error().text, "ffmpeg в папке приложения изменён");

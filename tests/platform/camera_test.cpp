@@ -1,9 +1,15 @@
 #include "platform/camera.h"
 
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <linux/videodev2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <future>
+#include <thread>
 
 #include "base/process.h"
 #include "platform/linux/camera_formats.h"
@@ -83,6 +89,31 @@ TEST(Cameras, SayWhyTheyDoNotOpen) {
     ASSERT_FALSE(gone);
     EXPECT_EQ(gone.error().text, "камера не найдена");
     EXPECT_FALSE(cameras().open("/dev/null", format, 1280, 720, {})) << "no camera at all";
+}
+
+TEST(Cameras, ThoseThatMayNotBeOpenedAreListedAndSayWhy) {
+    const auto folder = *base::user_temp_dir() / "cameras";
+    std::filesystem::create_directories(folder / "video0");
+    std::ofstream(folder / "video0/name") << "HD Webcam\n";
+    const auto devices = folder / "devices";
+    std::filesystem::create_directories(devices);
+    std::ofstream(devices / "video0");
+    std::filesystem::permissions(devices / "video0", std::filesystem::perms::none);
+    std::thread([&] {
+        // Root is refused, too, once this thread has given up the right to open everything.
+        __user_cap_header_struct version{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2];
+        ::syscall(SYS_capget, &version, rights);
+        rights[0].effective &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH);
+        ::syscall(SYS_capset, &version, rights);
+
+        const auto found = native::cameras_in(devices, folder);
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(found[0].name, "HD Webcam");
+        ASSERT_TRUE(best_format(found[0].formats));
+        const auto refused = cameras().open(found[0].id, *best_format(found[0].formats), 1280, 720, {});
+        EXPECT_TRUE(!refused && refused.error().not_allowed());
+    }).join();
 }
 
 TEST(Cameras, AFileStandsInForOne) {

@@ -63,13 +63,17 @@ TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
     EXPECT_EQ(Json({gone["exists"], gone["is_default"], gone["free_gb"], gone["hours"], gone["one_file"]}),
               Json({false, false, nullptr, nullptr, true}));
 
-    // The next export goes where the last one went, as long as that is there.
+    // The next export goes where the last one went, as long as that is there and exports go into it.
     const std::filesystem::path usual = fresh["export_dir"].get<std::string>();
-    for (const auto& [last, next] : {std::pair(home, home), {"/no/such/folder", usual}}) {
-        Json settings;
-        config::set(settings, record_files::kLastExportDir, last.native());
-        EXPECT_EQ(recording_info(settings)["export_next_dir"], next.native());
-    }
+    const std::filesystem::path refused = home / "50% готово";
+    std::filesystem::create_directory(refused);
+    for (const char* setting : {record_files::kLastExportDir, "video.export_dir"})
+        for (const auto& [folder, next] :
+             {std::pair(home, home), {"/no/such/folder", usual}, {refused, usual}}) {
+            Json settings;
+            config::set(settings, setting, folder.native());
+            EXPECT_EQ(recording_info(settings)["export_next_dir"], next.native());
+        }
 }
 
 }  // namespace

@@ -457,7 +457,7 @@ TEST_F(Recording, WithoutAPictureNoFilesStay) {
     using enum base::ErrorKind;
     for (const auto& [refusal, told] :
          {std::pair(failed, "Видео не записывается. Звук и текст пишутся."),
-          {no_tool, "Видео не записывается\u00a0— FFmpeg ещё скачивается."},
+          {no_tool, "Видео не записывается\u00a0— установите пакет ffmpeg."},
           {not_allowed, "Видео не записывается: сначала запишите экран сами"}}) {
         screen.refusal = refusal;
         start();
@@ -497,9 +497,17 @@ TEST_F(Recording, TheStandbyTriesUntilTheCameraIsFree) {
     run_camera_standby("Другая", {}, report);
     EXPECT_THAT(reports.drain(), ElementsAre(StandbyReport::failed));
 
+    auto run = [&](const base::CancelFlag& stop) { run_camera_standby("", stop, report); };
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", home.c_str(), 1);  // no converter: nobody else has the camera, and no try helps
+    auto standby = base::spawn("standby", run);
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::opened);
+    EXPECT_EQ(reports.receive_for(60s), StandbyReport::failed);
+    *standby = {};
+    ::setenv("PATH", path.c_str(), 1);
+
     camera.busy = true;
-    auto standby =
-        base::spawn("standby", [&](const base::CancelFlag& stop) { run_camera_standby("", stop, report); });
+    standby = base::spawn("standby", run);
     EXPECT_EQ(reports.receive_for(60s), StandbyReport::opened);
     EXPECT_EQ(reports.receive_for(60s), StandbyReport::problem);
     camera.refusal = base::ErrorKind::not_allowed;

@@ -217,7 +217,8 @@ test('the program\'s sentences lead to the footer\'s own texts', () => {
   assert.deepEqual(failed('Не хватает места: нужно около 2,1 ГБ, свободно 1,5 ГБ.'), { state: 'nospace', need: '2,1 ГБ', drive: undefined, free: '1,5 ГБ' });
   assert.equal(failed('Упал', { id: 'a' }).reason, 'filter');
   assert.deepEqual(['Conversion failed!', 'В папку для выгрузки нельзя писать.', 'В папку с роликом нельзя писать.', 'Ролик больше 4 ГБ, а диск …',
-    'Ролика записи больше нет на месте — …'].map((reason) => failed(reason).reason), ['other', 'exportdir', 'folder', 'large', 'source']);
+    'Ролика записи больше нет на месте — …', 'В названии папки есть знак «%», …'].map((reason) => failed(reason).reason),
+  ['other', 'exportdir', 'folder', 'large', 'source', 'percent']);
   assert.deepEqual([null, 20, 70, 300, 1260].map((eta) => footerState({ state: 'running', eta }).left),
     ['', 'меньше минуты', 'около минуты', 'около 5 минут', 'около 21 минуты']);
 });

@@ -446,7 +446,7 @@ test('an hour at the highest zoom draws only what is seen, wherever it is scroll
   }
 });
 
-test('an export goes from the dialog to its end, whatever order its events come in', async (t) => {
+test('an export goes from the dialog to its end', async (t) => {
   const spotlight = (from, round) => ({ from, to: from + 1000, round });
   const project = { v: 2, background: { kind: 'none' }, lanes: { spot: [spotlight(0, 20), spotlight(2000, 0), spotlight(4000, 20)] } };
   const replies = { video_export_suggest: '/d/Урок.mp4', video_export_start: 5, recording_info: { export_dir: '/d', export_next_dir: '/d/Уроки' } };
@@ -464,6 +464,8 @@ test('an export goes from the dialog to its end, whatever order its events come 
 
   await page.evaluate(() => { fake.chosen = '/d/ролик.mp4'; });
   await page.press('.ve-export button:has-text("Выгрузить")', 'Enter');
+  await untilSent(page, 'video_export_start');
+  await emit({ state: 'queued', pct: 0 });
   await untilFooter(page, 'Ждёт: идёт другая выгрузка');
   await page.waitForFunction(() => document.activeElement.role === 'tabpanel'); // another Enter cancels nothing
   const [{ job }, ...more] = await sent(page, 'video_export_start');
@@ -471,7 +473,6 @@ test('an export goes from the dialog to its end, whatever order its events come 
   assert.deepEqual([job.spot.runs.map((run) => run.at(-1)), job.spot.masks.length], [[0, -1, 0], 1]);
 
   await emit({ state: 'running', pct: 0.42, eta_sec: 70 });
-  await emit({ state: 'queued', pct: 0 });
   await page.evaluate(() => ed.edit((p) => ({ ...p, splits: [5000] })));
   await untilFooter(page, 'Выгружаю… 42 % · осталось около минуты');
   await page.click('text=Отменить');
@@ -504,11 +505,19 @@ test('an export goes from the dialog to its end, whatever order its events come 
   });
   assert.equal((await sent(page, 'video_export_start')).length, 2);
 
+  await page.evaluate(async () => {
+    fake.replies.video_export_start = 7;
+    await ed.exports.start();
+    ed.exports.cancel(ed.key);  // its number is still to come
+  });
+  for (const state of ['queued', 'cancelled']) await emit({ id: 7, state });
+  assert.deepEqual(await sent(page, 'video_export_cancel'), [{ id: 5 }, { id: 7 }]);
+
   // A window that is closed right after the start waits until the program has taken it over.
   assert.deepEqual(await page.evaluate(async () => {
     fake.replies.video_export_start = new Promise((resolve) => { window.take = resolve; });
     ed.exports.start();
-    while (fake.named('video_export_start').length < 3) await app.stateApplied();
+    while (fake.named('video_export_start').length < 4) await app.stateApplied();
     fake.emit('ui:close-requested', { requestId: 3 });
     for (let i = 0; i < 100; i += 1) await app.stateApplied();
     return [app.state.closing, fake.named('ui_close_ready')];

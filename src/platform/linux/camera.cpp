@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
 #include <optional>
 #include <span>
 
@@ -199,20 +200,7 @@ private:
 
 class System : public Cameras {
 public:
-    std::vector<Camera> list() override {
-        std::vector<Camera> found;
-        for (int number = 0; number < kDevices; ++number) {
-            std::string id = fmt::format("/dev/video{}", number);
-            base::Fd device(::open(id.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
-            v4l2_capability about{};
-            if (!device || !ask(device.get(), VIDIOC_QUERYCAP, &about)) continue;
-            if (!(about.device_caps & V4L2_CAP_VIDEO_CAPTURE)) continue;
-            auto driver = [&](unsigned long request, void* data) { return ask(device.get(), request, data); };
-            std::string name = base::repair_utf8(reinterpret_cast<const char*>(about.card));
-            found.push_back({std::move(id), std::move(name), native::formats_of(driver)});
-        }
-        return found;
-    }
+    std::vector<Camera> list() override { return native::cameras_in("/dev", "/sys/class/video4linux"); }
 
     base::Result<std::unique_ptr<PictureStream>> open(const std::string& id, const CameraFormat& format,
                                                       int width, int height,
@@ -226,6 +214,30 @@ public:
 Cameras* replacement = nullptr;
 
 }  // namespace
+
+std::vector<Camera> native::cameras_in(const std::string& devices, const std::string& classes) {
+    std::vector<Camera> found, locked;
+    for (int number = 0; number < kDevices; ++number) {
+        std::string id = fmt::format("{}/video{}", devices, number);
+        base::Fd device(::open(id.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+        if (!device && reason_of(errno).not_allowed()) {
+            std::string name;
+            std::ifstream file(fmt::format("{}/video{}/name", classes, number));
+            std::getline(file, name);
+            // Whoever wants its picture is told why there is none: any format will do for that.
+            locked.push_back({std::move(id), base::repair_utf8(name), {{"mjpeg", 1280, 720, 30}}});
+            continue;
+        }
+        v4l2_capability about{};
+        if (!device || !ask(device.get(), VIDIOC_QUERYCAP, &about)) continue;
+        if (!(about.device_caps & V4L2_CAP_VIDEO_CAPTURE)) continue;
+        auto driver = [&](unsigned long request, void* data) { return ask(device.get(), request, data); };
+        std::string name = base::repair_utf8(reinterpret_cast<const char*>(about.card));
+        found.push_back({std::move(id), std::move(name), formats_of(driver)});
+    }
+    // Beside one that works they are parts of it that the system hides, not cameras of the user's.
+    return found.empty() ? locked : found;
+}
 
 Cameras& cameras() {
     static auto* system = new System;

@@ -58,12 +58,7 @@ export class Exports {
     const { key } = wish;
     try {
       const job = await this.#prepare(wish, trail, loadingPicture);
-      if (!job) return;
-      const id = await this.#app.backend.videoExportStart(job);
-      // Its events can overtake the reply.
-      const { state, cancelled } = this.of(key) || {};
-      if (state === 'preparing') this.#put(key, { state: 'queued', id, pct: 0 });
-      if (cancelled) this.#cancelStarted(id);
+      if (job) await this.#app.backend.videoExportStart(job);  // "queued" tells its number
     } catch (error) {
       this.#tokens.delete(key);
       this.#fail(key, error);
@@ -111,10 +106,7 @@ export class Exports {
 
   onEvent({ key, id, state, pct, eta_sec: eta, reason, path, filter }, quiet) {
     if (!key) return;
-    const before = this.of(key);
-    // "queued" comes from another thread than the later states, and may be the last to arrive.
-    if (state === 'queued' && before?.id === id) return;
-    if (before?.cancelled) this.#cancelStarted(id);
+    if (this.of(key)?.cancelled) this.#cancelStarted(id);
     this.#put(key, { state, id, pct: Math.round((pct || 0) * 100), eta, reason, path, filter });
     if (!Object.values(this.#editor.vEd.exp).some(isUnderWay)) this.#app.onExportsEnded();
     if (quiet) return;
