@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { H264, openRecord, seedRecording, stageSettled } from '../tests/e2e/editor.mjs';
 import { Korvel, removeHome } from '../tests/e2e/korvel.mjs';
 import { ffmpeg } from '../tests/e2e/programs.mjs';
-import { value } from './measure.mjs';
+import { sized, value } from './measure.mjs';
 
-const SECONDS = 12;
+const SECONDS = sized(12, 4);
 const wandering = (ms) => Array.from({ length: ms / 20 }, (_, i) => (
   [20 * i, Math.round(960 + 700 * Math.sin(i / 100)), Math.round(540 + 350 * Math.sin(i / 65)), i % 100 === 0 ? 1 : 0, 1]));
 

@@ -1,5 +1,4 @@
 // Export and playback in the real program, which must be a build with the test socket. Runs inside tools/session.
-// EXPORT_SECONDS makes the recording shorter.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
@@ -8,10 +7,12 @@ import { join } from 'node:path';
 import { Korvel, click, removeHome, until } from '../tests/e2e/korvel.mjs';
 import { ffmpeg, which } from '../tests/e2e/programs.mjs';
 import { NUMBERING, SHOWN_NUMBER, UNPLAYABLE, addRecord, plainJob } from '../tests/e2e/videos.mjs';
-import { compare, value } from './measure.mjs';
+import { compare, sized, value } from './measure.mjs';
 
-const SECONDS = Number(process.env.EXPORT_SECONDS || 120);
-const ROUNDS = 3;
+const SECONDS = sized(120, 4);
+const ROUNDS = sized(3, 1);
+const LENGTH = sized(120, 30); // of the video that needs converting
+const PLACE = LENGTH - 20;
 const [W, H] = [1920, 1080];
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const [video, bin, runs, result] = ['Запись.mp4', 'bin', 'runs', 'result.mp4'].map((name) => join(home, name));
@@ -131,16 +132,16 @@ async function playback(app) {
   }), 's', 1.5);
   await click(app, '.play');
   value('  a seek', await seconds(async () => {
-    await app.evaluate('void (document.querySelector("video").currentTime = 100)');
-    await until(async () => await app.evaluate(SHOWN_NUMBER) > 2990);
+    await app.evaluate(`void (document.querySelector("video").currentTime = ${PLACE})`);
+    await until(async () => await app.evaluate(SHOWN_NUMBER) > 30 * PLACE - 10);
   }), 's', 1.5);
 }
 
 const seed = new Korvel(home);
 const key = makeRecording(seed);
-ffmpeg('-f', 'lavfi', '-i', `color=gray:s=1280x720:r=30:d=120,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=120', ...UNPLAYABLE.options,
+ffmpeg('-f', 'lavfi', '-i', `color=gray:s=1280x720:r=30:d=${LENGTH},${NUMBERING}`, '-f', 'lavfi', '-i', `sine=d=${LENGTH}`, ...UNPLAYABLE.options,
   join(home, UNPLAYABLE.name));
-addRecord(seed, join(home, UNPLAYABLE.name), 120);
+addRecord(seed, join(home, UNPLAYABLE.name), LENGTH);
 timeConverters();
 const app = await Korvel.start({ after() {} }, { home, settings: {}, env: { PATH: `${bin}:${process.env.PATH}` } });
 try {

@@ -22,6 +22,15 @@
 // the same ones).
 namespace measure {
 
+// ./test tries whether each benchmark still works, for a moment: then a figure needn't be good, only be
+// there.
+inline const bool kTrial = std::getenv("KORVEL_BENCH_TRIAL") != nullptr;
+
+template <class T>
+T sized(T whole, T in_trial) {
+    return kTrial ? in_trial : whole;
+}
+
 template <class T>
 T need(base::Result<T> result) {
     if (!result) {
@@ -75,7 +84,7 @@ inline std::string figure(double value, std::string_view unit) {
 
 // Ours beside the nearest raw thing; the goal is the highest ratio.
 inline void compare(std::string_view what, double ours, double bare, std::string_view unit, double goal) {
-    const bool met = ours <= bare * goal;
+    const bool met = kTrial ? std::isfinite(ours / bare) : ours <= bare * goal;
     row(what, figure(ours, unit), figure(bare, unit), fmt::format("{:.2f}", ours / bare),
         fmt::format("{:g}", goal), met);
 }
@@ -83,7 +92,7 @@ inline void compare(std::string_view what, double ours, double bare, std::string
 // A figure of its own; the goal is the highest value.
 inline void value(std::string_view what, double value, std::string_view unit,
                   std::optional<double> goal = {}) {
-    const bool met = !goal || value <= *goal;
+    const bool met = kTrial ? std::isfinite(value) : !goal || value <= *goal;
     row(what, figure(value, unit), "", "", goal ? fmt::format("{:g} {}", *goal, unit) : "", met);
 }
 

@@ -2,6 +2,10 @@
 import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 
+const TRIAL = Boolean(process.env.KORVEL_BENCH_TRIAL); // as in measure.h
+
+export const sized = (whole, inTrial) => (TRIAL ? inTrial : whole);
+
 const figure = (value, unit) => `${value < 1000 ? Number((Math.round(value * 1000) / 1000).toPrecision(3)) : Math.round(value)} ${unit}`;
 
 function row(what, ours, bare, ratio, goal, met) {
@@ -12,12 +16,13 @@ function row(what, ours, bare, ratio, goal, met) {
 
 /** Ours beside the nearest raw thing; the goal is the highest ratio. */
 export function compare(what, ours, bare, unit, goal) {
-  row(what, figure(ours, unit), figure(bare, unit), (ours / bare).toFixed(2), String(goal), ours / bare <= goal);
+  row(what, figure(ours, unit), figure(bare, unit), (ours / bare).toFixed(2), String(goal), TRIAL ? Number.isFinite(ours / bare) : ours / bare <= goal);
 }
 
 /** A figure of its own; the goal is the highest value. */
 export function value(what, amount, unit, goal) {
-  row(what, figure(amount, unit), '', '', goal === undefined ? '' : `${goal} ${unit}`, goal === undefined || amount <= goal);
+  const met = TRIAL ? Number.isFinite(amount) : goal === undefined || amount <= goal;
+  row(what, figure(amount, unit), '', '', goal === undefined ? '' : `${goal} ${unit}`, met);
 }
 
 const childrenOf = (pid) => String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? [];

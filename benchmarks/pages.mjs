@@ -1,10 +1,10 @@
 // How fast the record screen answers with a text of three hours: `./bench pages`.
 import { openRecord, record, utterances } from '../tests/ui/job-page.mjs';
-import { value } from './measure.mjs';
+import { sized, value } from './measure.mjs';
 
 const LINES = 3000;
 const HOURS = 3;
-const RUNS = 5;
+const RUNS = sized(5, 1);
 const GOALS = { open: 150, frame: 50, key: 50 };
 
 const long = { key: '/media/long.mp4', file: '/media/long.mp4', title: 'Три часа', utterances: utterances(LINES), duration_sec: HOURS * 3600 };

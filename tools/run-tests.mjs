@@ -1,10 +1,11 @@
 #!/usr/bin/env node
-// tools/run-tests.mjs BUILD [NAME…]: runs the C++ test programs of a build folder and the test files of the pages and of the
-// whole program, side by side, each in a desktop of its own. What each printed stays in BUILD/logs.
+// tools/run-tests.mjs BUILD [NAME…]: runs the C++ test programs of a build folder, the test files of the pages and of the
+// whole program, and tries the benchmarks (bench-NAME), side by side, each in a desktop of its own. What each printed stays
+// in BUILD/logs.
 import { spawn } from 'node:child_process';
-import { closeSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync } from 'node:fs';
 import { cpus } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 
 const SHOWN_LINES = 120;
 
@@ -40,6 +41,23 @@ function scripts(folder) {
     title: join(folder, file),
     command: ['node', '--test', '--test-reporter=tap', join(folder, file)],
     kind: nodeTest,
+  }));
+}
+
+// Each is tried for a moment: its figures are nothing here, but that it still gives them.
+const benchmark = {
+  count: (text) => ({ passed: text ? 1 : 0, failed: 0, skipped: 0 }),
+  trouble: (text) => text,
+};
+
+function benchmarks() {
+  if (build.includes('sanitize')) return [];
+  const commandOf = (name) => {
+    const script = [`benchmarks/${name}.mjs`, `benchmarks/${name}/${name}.mjs`].find(existsSync);
+    return script ? ['node', script, resolve(build)] : [join(build, `bench/bench_${name}`)];
+  };
+  return readdirSync('benchmarks').filter((file) => !/^measure|^CMake/.test(file)).map((file) => basename(file, '.mjs')).map((name) => ({
+    name: `bench-${name}`, title: `benchmarks/${name}`, command: ['env', 'KORVEL_BENCH_TRIAL=1', ...commandOf(name)], kind: benchmark,
   }));
 }
 
@@ -94,7 +112,7 @@ async function run({ title, command, kind }) {
 }
 
 // The long ones first, so that none is left to run alone at the end.
-const all = [...scripts('tests/e2e'), ...scripts('tests/ui'), ...programs()];
+const all = [...scripts('tests/e2e'), ...scripts('tests/ui'), ...programs(), ...benchmarks()];
 const unknown = names.filter((name) => !all.some((test) => test.name === name));
 if (unknown.length) {
   console.error(`No such tests: ${unknown.join(' ')}. There are: ${[...new Set(all.map((test) => test.name))].sort().join(' ')}`);

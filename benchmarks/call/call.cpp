@@ -1,6 +1,6 @@
-// bench_call [SHARE [BADGE_MS]]: what recording a call costs, how soon its lines and its record come, and
-// whether its two sides stay in step. Runs inside tools/session. A share under 1 shortens the long runs, to
-// try them out. BADGE_MS is the way from a line's event to the painted badge, which call.mjs measures.
+// bench_call [BADGE_MS]: what recording a call costs, how soon its lines and its record come, and
+// whether its two sides stay in step. Runs inside tools/session. BADGE_MS is the way from a line's event to
+// the painted badge, which call.mjs measures.
 
 #include <signal.h>
 #include <unistd.h>
@@ -30,9 +30,9 @@ using audio_in::kBlockFrames, base::kSpeechRate;
 using measure::need, measure::seconds;
 
 const fs::path kDialogue = fs::path(SPEECH_DATA) / "samples/5-dialogue-two.wav";
-constexpr int kWarmUp =
-    3000;  // ms in which the voice models load; a real call spends them on its first phrase
-double share = 1;
+const int kWarmUp = measure::sized(
+    3000, 300);  // ms in which the voice models load; a real call spends them on its first phrase
+const double kShare = measure::sized(1.0, 0.01);
 std::optional<double> badge_ms;
 
 void set(const char* key, base::Json value) {
@@ -75,7 +75,7 @@ public:
               fmt::format("ffmpeg -v quiet -f lavfi -i \"{}\" -ar 48000 -ac 1 -f s16le - 2>/dev/null | "
                           "pacat --rate=48000 --channels=1 --latency-msec=300 >/dev/null 2>&1 & echo $!",
                           source)))) {}
-    ~Playing() { ::kill(pid_, SIGTERM); }
+    ~Playing() { ::kill(pid_, SIGKILL); }  // a SIGTERM is withheld from our children
 
 private:
     int pid_;
@@ -162,7 +162,7 @@ void line_delay(const std::vector<float>& dialogue) {
 }
 
 void recording_cost() {
-    double time = std::max(3.0, 30 * share), bare = 0;
+    double time = std::max(1.0, 30 * kShare), bare = 0;
     {
         auto listen = [](const char* device) {
             return need(base::Process::start(
@@ -186,7 +186,7 @@ void recording_cost() {
 }
 
 void detector_cost() {
-    double time = std::max(5.0, 30 * share);
+    double time = std::max(1.0, 30 * kShare);
     Playing music("sine");
     set("calls.enabled", true);
     Rig rig(false);
@@ -205,10 +205,10 @@ void memory_growth(const std::vector<float>& dialogue) {
         return asr::Segments{};
     });
     rig.start();
-    rig.feed_minutes(dialogue, 10);  // by then the buffers have held their longest phrase
+    rig.feed_minutes(dialogue, measure::sized(10, 1));  // by then the buffers have held their longest phrase
     base::sleep_ms(kWarmUp);
     double before = megabytes();
-    rig.feed_minutes(dialogue, 170 * share);
+    rig.feed_minutes(dialogue, 170 * kShare);
     measure::value("memory grows in a three-hour call by", megabytes() - before, "MB", 5);
     done.set();
     rig.finish();
@@ -218,7 +218,7 @@ void finishing_time(const std::vector<float>& dialogue) {
     set("calls.clean_mic", true);
     Rig rig(true);
     fs::path raw = audio_in::wav_track_path(rig.start(), "mic");
-    rig.feed_minutes(dialogue, 60 * share);
+    rig.feed_minutes(dialogue, 60 * kShare);
     ::sync();  // a real call has had its hour for that
     double ours = seconds([&] { rig.finish(); });
     double bare = seconds([&] {
@@ -248,7 +248,7 @@ void sides_in_step() {
     Playing beeps("aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,2),0.1)'");
     Rig rig(false);
     fs::path file = rig.start();
-    int64_t half = std::lround(std::max(5.0, 300 * share) * 1000);
+    int64_t half = std::lround(std::max(4.0, 300 * kShare) * 1000);
     base::sleep_ms(half);
     {
         std::vector<std::jthread> load;
@@ -274,8 +274,7 @@ void sides_in_step() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count > 1) share = base::parse_number(arguments[1]).value_or(1);
-    if (count > 2) badge_ms = base::parse_number(arguments[2]);
+    if (count > 1) badge_ms = base::parse_number(arguments[1]);
     const fs::path home = base::own_program().parent_path() / "call-home";
     fs::remove_all(home);
     ::setenv("HOME", home.c_str(), 1);

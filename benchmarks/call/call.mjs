@@ -1,4 +1,4 @@
-// call.mjs BUILD [SHARE]: how long the real program's badge takes to paint a line after its event. bench_call then adds
+// call.mjs BUILD: how long the real program's badge takes to paint a line after its event. bench_call then adds
 // that to its own figure, and measures the rest.
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import { Korvel, ROOT, newHome, until } from '../../tests/e2e/korvel.mjs';
 import { speak } from '../../tests/e2e/microphone.mjs';
 import { press } from '../../tests/e2e/panels.mjs';
 
-const [build, share = '1'] = process.argv.slice(2);
+const build = process.argv[2];
 const SPEECH = join(ROOT, 'tests/data/espeak-speech');
 
 // A timer that is set in a frame runs when that frame is painted.
@@ -36,4 +36,4 @@ const endings = [];
 const badge = await slowestPaint({ after: (ending) => endings.push(ending) }).finally(async () => {
   for (const ending of endings) await ending();
 });
-process.exitCode = spawnSync(join(build, 'bench/bench_call'), [share, String(badge)], { stdio: 'inherit' }).status ?? 1;
+process.exitCode = spawnSync(join(build, 'bench/bench_call'), [String(badge)], { stdio: 'inherit' }).status ?? 1;

@@ -5,10 +5,10 @@ import { Korvel } from '../../tests/e2e/korvel.mjs';
 import { gone, pointAt, press, shown } from '../../tests/e2e/panels.mjs';
 import { run, xdotool } from '../../tests/e2e/programs.mjs';
 import { showWindow } from '../../tests/e2e/screen.mjs';
-import { processorTime, value } from '../measure.mjs';
+import { processorTime, sized, value } from '../measure.mjs';
 
 const build = process.argv[2];
-const ROUNDS = 7;
+const ROUNDS = sized(7, 2);
 const ON_STRIP = [1000, 922];
 const [LEFT, RIGHT] = [[200, 200], [1000, 200]];
 
@@ -50,8 +50,8 @@ try {
     return (processorTime(app.child.pid) - before) / seconds;
   };
   // The web view collects its garbage then, and the covers' pages are released.
-  value('processor in the 70 s after the controls close', await share(70), '%');
-  value('  from then on', await share(20), '%', 0.5);
+  value('processor in the 70 s after the controls close', await share(sized(70, 1)), '%');
+  value('  from then on', await share(sized(20, 1)), '%', 0.5);
 } finally {
   for (const ending of endings) await ending();
 }

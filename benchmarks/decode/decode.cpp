@@ -11,7 +11,7 @@
 // bench_decode [FILE]: without a file it makes 30 minutes of sound, once packed and once plain.
 namespace {
 
-constexpr int kRounds = 9;
+const int kRounds = measure::sized(9, 1), kSeconds = measure::sized(1800, 10);
 
 void run_converter(std::vector<std::string> arguments) {
     base::ProcessOptions options{.program = *ffmpeg::ffmpeg_path(), .arguments = std::move(arguments)};
@@ -50,7 +50,8 @@ int main(int count, char** arguments) {
     for (const char* name : {"decode.m4a", "decode.wav"}) {
         auto file = folder / name;
         run_converter({"-v", "error", "-y", "-f", "lavfi", "-i",
-                       "anoisesrc=color=pink:duration=1800:sample_rate=48000", "-ac", "2", file});
+                       fmt::format("anoisesrc=color=pink:duration={}:sample_rate=48000", kSeconds), "-ac",
+                       "2", file});
         measure_file(file);
         std::filesystem::remove(file);
     }

@@ -24,7 +24,7 @@ namespace {
 namespace fs = std::filesystem;
 using measure::median, measure::need, measure::seconds;
 
-constexpr int kRounds = 5;
+const int kRounds = measure::sized(5, 1);
 const fs::path kSpeech = fs::path(KORVEL_SOURCE) / "tests/data/espeak-speech";
 const fs::path kVoice = kSpeech / "samples/3-dictation.wav";
 
@@ -97,7 +97,7 @@ double processor_percent(int program, bool itself) {
         }
         return sum;
     };
-    double before = used(), time = seconds([] { base::sleep_ms(8000); });
+    double before = used(), time = seconds([] { base::sleep_ms(measure::sized(8000, 500)); });
     return (used() - before) / time * 100;
 }
 

@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 using base::Json;
 
-constexpr int kRecords = 10'000;
+const int kRecords = measure::sized(10'000, 100);
 constexpr size_t kRecordBytes = 20'000;
 
 double milliseconds(const std::function<void()>& work) {

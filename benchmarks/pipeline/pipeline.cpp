@@ -28,7 +28,7 @@ void forget_peak() {
         std::fputs("5", peaks), std::fclose(peaks);
 }
 
-constexpr int kShort = 3;  // minutes: enough for the models to work at full width
+const int kShort = measure::sized(3, 1);  // minutes: enough for the models to work at full width
 
 double peak_mb() {
     return static_cast<double>(measure::own_figure("status", "VmHWM:")) / 1000;
@@ -80,7 +80,7 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 10) : 30;
+    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 10) : measure::sized(30, 2);
     const fs::path home = base::own_program().parent_path() / "pipeline-home";
     ::setenv("HOME", home.c_str(), 1);
     ::setenv("KORVEL_RESOURCES", SPEECH_DATA "/resources", 1);
@@ -105,7 +105,7 @@ int main(int count, char** arguments) {
         return peak_mb();
     };
     std::vector<double> shares;
-    for (int round = 0; round < 9; ++round) {
+    for (int round = 0; round < measure::sized(9, 1); ++round) {
         const double models_at_work = peak_of(short_file);
         shares.push_back(peak_of(file) - models_at_work);
     }
@@ -119,7 +119,7 @@ int main(int count, char** arguments) {
                                                     "16000", "-f", "f32le", "/dev/null"},
                                       .niceness = 10};  // like ours, or a busy machine would decide
     double best = INFINITY, parts = INFINITY;
-    for (int round = 0; round < 5; ++round) {  // other programs disturb some of them
+    for (int round = 0; round < measure::sized(5, 1); ++round) {  // other programs disturb some of them
         best = std::min(best, seconds([&] { program.process(file); }));
         parts = std::min(parts, seconds([&] {
                              need(base::run_process(decode));

@@ -17,8 +17,9 @@ namespace {
 namespace fs = std::filesystem;
 using namespace vst_host::vst2;
 
-constexpr int kRounds = 3;
-constexpr size_t kFrames = 600 * 48'000, kBlock = 1024;
+const int kRounds = measure::sized(3, 1);
+constexpr size_t kBlock = 1024;
+const size_t kFrames = measure::sized(600, 5) * size_t{48'000};
 const fs::path kVst2 = "/usr/lib/vst/ZamCompX2-vst.so", kVst3 = "/usr/lib/vst3/ZamCompX2.vst3";
 
 std::vector<float> tone(size_t samples) {

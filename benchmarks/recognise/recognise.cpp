@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 using measure::need, measure::own_figure, measure::seconds;
 
 constexpr size_t kWindow = 448000;  // samples
-constexpr size_t kWindows = 8;
+const size_t kWindows = measure::sized(8, 1);
 
 // The best of all rounds: what the neighbours on this machine do only ever adds.
 double best(const std::vector<double>& values) {
@@ -86,7 +86,7 @@ double processor_seconds(const std::function<void()>& work) {
 
 // People pause: what the search for speech costs, and what comes of it.
 void measure_pauses(asr::AsrEngine& engine) {
-    constexpr size_t kClips = 12;  // six minutes
+    const size_t kClips = measure::sized(12, 1);  // six minutes
     const std::vector<float> samples = repeated_clip(kClips);
     double wall = 0;
     const double all = processor_seconds([&] { wall = seconds([&] { need(engine.transcribe(samples)); }); });
@@ -101,7 +101,7 @@ void measure_pauses(asr::AsrEngine& engine) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const size_t rounds = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 3;
+    const size_t rounds = count > 1 ? std::max(std::atoi(arguments[1]), 1) : measure::sized(3, 1);
     const fs::path model = prepare_model();
     measure_check(model);
 

@@ -25,7 +25,7 @@ using measure::need;
 
 namespace {
 
-constexpr auto kPhase = 8s;
+const auto kPhase = measure::sized(8s, 2s);
 constexpr size_t kRow = scene::kCells;
 const QualityPreset& kPreset = kQualityPresets[1];
 
@@ -169,7 +169,7 @@ std::string cells_of(const fs::path& video) {
 
 // With four times the work that the machine can do.
 void compare_lost_frames(const fs::path& folder) {
-    constexpr auto kTime = 20s;
+    const auto kTime = measure::sized(20s, 1s);
     auto lost = [&](const fs::path& video) {
         const std::string cells = cells_of(video);
         double fresh = 1;
@@ -296,7 +296,8 @@ void record_long(const fs::path& folder, std::chrono::seconds time) {
 }
 
 int main(int count, char** arguments) {
-    const std::chrono::seconds time(std::max(count > 1 ? std::atoi(arguments[1]) : 600, 20));
+    const std::chrono::seconds time = measure::sized(
+        std::chrono::seconds(std::max(count > 1 ? std::atoi(arguments[1]) : 600, 20)), 2 * kPhase);
     const base::Process display = start_display();
     const fs::path folder = need(base::user_temp_dir());
     compare_processor_time(folder / "short", std::min<std::chrono::seconds>(time / 2, 30s));

@@ -37,7 +37,7 @@ static std::vector<diar::DiarPhrase> crowd(size_t phrases) {
 }
 
 int main(int count, char** arguments) {
-    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 10;
+    const int minutes = count > 1 ? std::max(std::atoi(arguments[1]), 1) : measure::sized(10, 1);
     const auto folder = base::own_program().parent_path() / "speaker-models";  // made once
     const models::DiarizationFiles files{folder / "segmentation-3.0.onnx",
                                          folder / "3dspeaker_speech_eres2netv2_sv_zh-cn_16k-common.onnx",
@@ -61,7 +61,7 @@ int main(int count, char** arguments) {
     measure::value("of that, clustering", clustering, "s");
     measure::value("memory beside the models", peak() - before, "MB");
 
-    const auto phrases = crowd(2500);
+    const auto phrases = crowd(measure::sized(2500, 100));
     measure::value("2,500 phrases clustered",
                    measure::seconds([&] { diar::diarize_phrases(phrases, std::nullopt, 0.3f); }), "s", 3);
     measure::value("the same into four speakers",

@@ -7,15 +7,15 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
-import { NOTES_SEEN } from '../../tests/e2e/korvel.mjs';
-import { compare, memory, processorTime, value } from '../measure.mjs';
+import { NOTES_SEEN, until } from '../../tests/e2e/korvel.mjs';
+import { compare, memory, processorTime, sized, value } from '../measure.mjs';
 
 const build = process.argv[2];
 const program = join(build, 'korvel');
 const trayHost = fileURLToPath(new URL('../../tests/support/tray_host.py', import.meta.url));
-const ROUNDS = 11;
-const SETTLING_SECONDS = 25; // a tray is awaited, the orb's page loads, and collects the garbage of that
-const IDLE_SECONDS = 30;
+const ROUNDS = sized(11, 1);
+const SETTLING_SECONDS = sized(25, 0); // a tray is awaited, the orb's page loads, and collects the garbage of that
+const IDLE_SECONDS = sized(30, 1);
 
 const home = mkdtempSync(join(tmpdir(), 'korvel-bench-'));
 const data = join(home, 'Library/Application Support/Korvel');
@@ -40,12 +40,12 @@ async function idling({ dictation = false, tray = true }) {
   await sleep(IDLE_SECONDS * 1000);
   const percent = (processorTime(child.pid) - before) / IDLE_SECONDS;
   const megabytes = memory(child.pid);
-  const detects = execFileSync('pactl', ['list', 'clients'], { encoding: 'utf8' }).includes(`"${child.pid}"`);
+  await until(() => execFileSync('pactl', ['list', 'clients'], { encoding: 'utf8' }).includes(`"${child.pid}"`),
+    'the call detector to ask the sound server');
   child.kill('SIGTERM');
   music.kill('SIGTERM');
   await once(child, 'exit');
   if (host) host.kill();
-  if (!detects) throw new Error("the call detector hasn't asked the sound server");
   return { percent, megabytes };
 }
 
@@ -58,7 +58,7 @@ for (let i = 0; i < ROUNDS; i += 1) {  // in turns, so that a busy machine slows
 // The best round is the one that other programs disturbed least.
 const [ours, empty] = [Math.min(...times.korvel), Math.min(...times.empty)];
 compare('from start to the first page', ours, empty, 'ms', 1.4);
-for (const [place, tray] of [['in the tray', true], ['minimised, without a tray', false]]) {
+for (const [place, tray] of [['in the tray', true], ['minimised, without a tray', false]].slice(0, sized(2, 1))) {
   value(`waiting ${place}, memory`, (await idling({ tray })).megabytes, 'MB', 90);
   const { percent, megabytes } = await idling({ tray, dictation: true });
   value('  with dictation on, whose orb is kept ready', megabytes, 'MB');

@@ -18,8 +18,9 @@ function(korvel_embed_pages target folder)
     else()
       set(quality 1)  # compressed already
     endif()
+    # -n: a time copied from the source, in whole seconds, lies before it, and every build would pack all anew.
     add_custom_command(OUTPUT ${packed} DEPENDS ${folder}/${file} VERBATIM
-                       COMMAND ${BROTLI_TOOL} -f -q ${quality} -o ${packed} ${folder}/${file})
+                       COMMAND ${BROTLI_TOOL} -f -n -q ${quality} -o ${packed} ${folder}/${file})
     list(APPEND all_packed ${packed})
     string(APPEND blobs "asm(\".section .rodata\\nkv_asset_${number}: .incbin \\\"${packed}\\\"\\n"
                         "kv_asset_${number}_end: .byte 0\\n.previous\");\n")

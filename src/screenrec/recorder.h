@@ -40,7 +40,8 @@ struct AreaMove {
 struct RecorderLinks {
     audio_in::Instant origin;  // the start of its sound
     std::shared_ptr<const audio_in::PauseList> pauses;
-    std::shared_ptr<const audio_in::PauseList> mutes;  // the call's program didn't hear the user
+    // The call's program didn't hear the user.
+    std::shared_ptr<const audio_in::PauseList> mutes = std::make_shared<audio_in::PauseList>();
     std::shared_ptr<base::Channel<AreaMove>> moves = std::make_shared<base::Channel<AreaMove>>();
     std::function<void(const std::string& kind, const std::string& text)> warn;
     std::function<void(const std::string& kind)> clear_warning;

@@ -62,6 +62,16 @@ float doubt_of(const Text& text) {
     return doubt / static_cast<float>(text.chances.size());
 }
 
+// How many more words are right than wrong, by their chances. Their mean wouldn't tell texts apart: one that
+// passes over half of the speech may be sure of the rest.
+float worth_of(const Text& text, const Special& special) {
+    constexpr float kEven = 0.5f;
+    float worth = 0;
+    for (size_t i = 0; i < text.tokens.size(); ++i)
+        if (!special.is_time(text.tokens[i])) worth += text.chances[i] - kEven;
+    return worth;
+}
+
 bool guessed_first_word(const Text& text) {
     constexpr float kSure = 0.6f;
     return text.tokens.size() > 1 && text.chances[1] < kSure;
@@ -181,7 +191,8 @@ bool Listener::begins_unsurely(const Heard& heard, const Window& window) const {
     return guessed_first_word(heard.text);
 }
 
-// After a shorter silence the model hears other beginnings well. The surer text stays.
+// After a shorter silence the model hears other beginnings well, but may pass over what follows. The text
+// that tells more stays.
 base::Result<> Listener::write_again(Text& text, const Window& window, const RunStopper& stopper) const {
     constexpr size_t kShortLead = kLead / 3;
     auto states = model_.encode(window.samples, kShortLead, speaker_, stopper);
@@ -191,7 +202,7 @@ base::Result<> Listener::write_again(Text& text, const Window& window, const Run
         return base::pass(read);
     std::vector<Text> again = {{.language = text.language, .lead = kShortLead, .pauses = text.pauses}};
     if (auto done = writer_.write_down(again, *states, memory, stopper); !done) return base::pass(done);
-    if (again.front().circles <= text.circles && doubt_of(again.front()) < doubt_of(text))
+    if (again.front().circles <= text.circles && worth_of(again.front(), special_) > worth_of(text, special_))
         text = std::move(again.front());
     return {};
 }

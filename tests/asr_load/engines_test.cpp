@@ -185,6 +185,12 @@ TEST_F(Engines, WhisperEndsATextThatTurnsInCircles) {
     EXPECT_EQ(words->size(), 24u) << "it is halved and heard again";
 }
 
+TEST_F(Engines, WhisperKeepsTheTextThatTellsMoreWhenTheSurerOnePassesOverWords) {
+    Levels levels = {{26, 9600}, {23, 6400}};  // heard again, a little later, one sure word lasts to the end
+    for (int word = 1; word <= 8; ++word) levels.insert(levels.end(), {{word, 9600}, {0, 6400}});
+    EXPECT_THAT(recognise(kWhisper, sound(levels)), testing::HasSubstr("три"));
+}
+
 TEST_F(Engines, WhisperHearsAgainWhatItLeftOut) {
     std::vector<float> samples = sound({{1, 16000}});
     samples.insert(samples.end(), 8320, 0.01f);  // no word, so the text ends here

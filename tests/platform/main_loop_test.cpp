@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "desktop_session.h"
+#include "platform/desktop.h"
+#include "platform/linux/library.h"
 
 using namespace platform;
 
@@ -56,6 +58,17 @@ TEST_F(MainLoop, RestartsWithNewArguments) {
              .exit = [] { std::fputs("left", stderr); }});
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(0), "left");
+}
+
+TEST_F(MainLoop, TheWebViewLoadsWhileARequestAsksForItsProxy) {
+    auto body = [] {
+        ::alarm(300);
+        std::thread asking([] { proxy_for("https://example.org/"); });
+        const bool loaded = native::load_library("libwebkit2gtk-4.1.so.0", {}).has_value();
+        asking.join();
+        ::_exit(loaded ? 0 : 1);
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(MainLoop, OtherThreadsWaitForTheMainThreadOnlyForAWhile) {

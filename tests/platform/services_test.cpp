@@ -111,6 +111,18 @@ TEST(Secrets, AreKeptReplacedAndDeleted) {
     EXPECT_TRUE(platform::delete_secret("app.korvel.test", account));
 }
 
+TEST(Secrets, AreReadAndKeptAfterTheServiceWasStartedAnew) {
+    ASSERT_TRUE(platform::set_secret("app.korvel.test", "again", "первый"));
+    ASSERT_EQ(
+        std::system(
+            "printf test | gnome-keyring-daemon --replace --unlock --components=secrets >/dev/null 2>&1"),
+        0);
+    auto kept = platform::read_secret("app.korvel.test", "again");
+    ASSERT_TRUE(kept) << kept.error().text;
+    EXPECT_EQ(*kept, "первый");
+    EXPECT_TRUE(platform::set_secret("app.korvel.test", "again", "второй"));
+}
+
 TEST(Desktop, LoginEntryNamesThisProgramAndItsArgument) {
     ASSERT_TRUE(platform::write_login_entry({"--autostart"}));
     EXPECT_TRUE(platform::login_entry_exists());

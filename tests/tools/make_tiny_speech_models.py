@@ -21,7 +21,7 @@ TO_THE_END = 1 << 40
 WORDS = ('привет мир это проверка один два три четыре hello world this check one two three four '
          'запятая точка новая строка вопросительный знак').split()
 COUNT = 32
-FOREIGN, CREDIT, FULL_STOP, CONTINUES, UNKNOWN, STUTTER, AGAIN = 24, 26, 27, 28, 29, 30, 31
+LINGERS, FOREIGN, CREDIT, FULL_STOP, CONTINUES, UNKNOWN, STUTTER, AGAIN = 23, 24, 26, 27, 28, 29, 30, 31
 TOKENS = (['<blk>'] + [f'▁{word}' for word in WORDS] + ['▁w23', '▁ich', '▁субтитры', '▁субтитров']
           + ['.', 'ка', '<unk>', '▁stutter', '▁again'])
 
@@ -259,6 +259,8 @@ def write_whisper(folder):
     expected = g('Or', after_time, g('Equal', g.reshape('input_ids', -1), before))
     now = spoken_at(g, past_others, g('Max', second, g.constant(0)), at(1))
     time = g('Add', g('Mul', second, g.constant(50)), g.constant(ZERO + 15))
+    # Some words seem to last as long as the sound does: what is said after them is passed over.
+    time = g('Where', g.equals(g.reshape('input_ids', -1), LINGERS), g.constant(ZERO + TIMES - 1), time)
     now = g('Where', g('And', g.equals(now, END), g('Not', after_time)), time, now)
     now = g('Where', g('And', after_time, g('Greater', second, g.constant(0))), g.constant(END), now)
     token = g('Where', g('And', right_prompt, expected), now, g.constant(AGAIN))

@@ -1,16 +1,17 @@
 #include "platform/linux/library.h"
 
-#include <dlfcn.h>
+#include <gmodule.h>
 
 namespace platform::native {
 
 base::Result<> load_library(const char* file, std::initializer_list<LibraryFunction> functions) {
-    void* library = ::dlopen(file, RTLD_NOW | RTLD_LOCAL);
-    if (!library) return base::fail("библиотека {} не загрузилась: {}", file, ::dlerror());
-    for (const auto& [pointer, name] : functions) {
-        void* found = *static_cast<void**>(pointer) = ::dlsym(library, name);
-        if (!found) return base::fail("библиотека {} слишком стара: в ней нет {}", file, name);
-    }
+    // Never by dlopen itself: while libraries of the web view's begin they ask for a lock of GLib's, and a
+    // thread that holds it, as GLib loads a module (for proxies, for pictures), waits for the loader.
+    GModule* library = g_module_open(file, G_MODULE_BIND_LOCAL);
+    if (!library) return base::fail("библиотека {} не загрузилась: {}", file, g_module_error());
+    for (const auto& [pointer, name] : functions)
+        if (!g_module_symbol(library, name, static_cast<void**>(pointer)))
+            return base::fail("библиотека {} слишком стара: в ней нет {}", file, name);
     return {};
 }
 

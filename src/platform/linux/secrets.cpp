@@ -118,6 +118,9 @@ std::unexpected<base::Error> failure(GError* error) {
 template <class Start, class Finish>
 auto ask_service(Start start, Finish finish) -> base::Result<decltype(finish(nullptr, nullptr))> {
     for (bool may_repeat = true;; may_repeat = false) {
+        // Else the library would speak in the session that it had with a service which has been started anew
+        // since.
+        secret_service_disconnect();
         Question question;
         bool closed = false;
         GAsyncResult* answer = question.ask(start, closed);
