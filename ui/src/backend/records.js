@@ -3,7 +3,7 @@ import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
+import { isRunning, recordId, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -91,10 +91,6 @@ export const recordMethods = {
     }
     if (SECOND_LINK.test(text)) {
       this.app.addError('Здесь несколько ссылок — вставляйте их по одной');
-      return;
-    }
-    if (jobMode(this.app.state) === 'compress') {
-      this.app.addError('По ссылке скачивается только звук, сжимать нечего. Включите «Перевести в текст»');
       return;
     }
     this.app.setState({ linkText: '' });
