@@ -636,6 +636,22 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
+test('a first answer that was stopped leaves a line, a deleted one nothing', () => withRecord({}, async (page) => {
+  for (const [tab, ask, command] of [['Конспект', 'Сделать конспект', 'ai_summarize'], ['Чат', 'Цифры и факты', 'ai_chat']]) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: ask }).press('Enter');
+    await page.getByRole('button', { name: 'Остановить' }).press('Enter');
+    await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+    await page.getByRole('button', { name: ask }).press('Enter');
+    await page.waitForFunction((name) => fake.named(name).length === 2, command);
+    await page.evaluate(([key, kind]) => fake.emit('ai:done', { key, kind, gen: app._aiGen, ok: true, text: 'Итог' }), [KEY, tab === 'Чат' ? 'chat' : 'summary']);
+    await page.getByRole('button', { name: /^(Ответ|Конспект собран) за/ }).waitFor();
+    await page.getByRole('button', { name: /^(Очистить чат|Удалить конспект)$/ }).press('Enter');
+    await page.getByRole('dialog').getByRole('button', { name: /^(Очистить|Удалить)$/ }).click();
+    await page.waitForFunction(() => !document.querySelector('.lastrun'));
+  }
+}));
+
 test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
   for (const [tab, button, answer, command] of [
     ['Чат', 'Очистить чат', 'Очистить', 'ai_chat_clear'], ['Конспект', 'Удалить конспект', 'Удалить', 'ai_summary_clear'],

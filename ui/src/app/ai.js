@@ -367,6 +367,7 @@ export const ai = {
         if (await this.backend.aiClear(recordId(row), kind) === undefined) return;
         const cleared = isChat ? { chat: [] } : { summary: undefined };
         this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
+        this.setState({ aiLastRun: null });
       },
     });
   },

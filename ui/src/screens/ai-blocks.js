@@ -98,7 +98,7 @@ export function summaryBody(app, { jobAi: ai }) {
         ${iconButton('Удалить конспект', 'i-trash', () => app.clearAi('summary'))}</div>
       <${Answer} text=${text} />${lastRun(app, ai.last)}`;
   }
-  return ai.ready ? choice(app, ai.choice) : connect(app, ai);
+  return ai.ready ? html`${lastRun(app, ai.last)}${choice(app, ai.choice)}` : connect(app, ai);
 }
 
 /** A new summary is chosen like the first one, in a list over the old text. */
@@ -148,7 +148,7 @@ export function chatBody(app, { jobAi: ai }) {
   const { messages, run, edit, last } = ai;
   if (!ai.ready && !messages.length) return connect(app, ai);
   const runs = run && run.kind !== 'summary';
-  if (!messages.length && !runs && !edit) {
+  if (!messages.length && !runs && !edit && !last) {
     return html`<div class="say connect">${iconBox('i-message', { size: 24 })}<p class="muted">${
       nbsp(`Спросите о чём угодно из этой записи. ${TIMECODE_NOTE}`)}</p></div>`;
   }
