@@ -6,7 +6,7 @@ import { CREATED, HISTORY, RECORD, withPage } from './records-page.mjs';
 
 const [, DISK_OF_SMALL_FILES] = /kDiskOfSmallFiles = "(.+)"/.exec(readFileSync('src/screenrec/assembly.h', 'utf8'));
 
-test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
+test('a record\'s line has the time that it is sorted by, and a tooltip only for a cut name', () => withPage({
   history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' },
     { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES },
     { ...RECORD, key: '/m/d', title: 'Созвон', kind: 'call', call_app: 'Zoom', in_progress: true }] },
@@ -27,13 +27,29 @@ test('a record\'s line has its own time, and a tooltip only for a cut name', () 
   const [long, short] = ['Долгое', 'Имя'].map((name) => page.locator('.hrow:visible', { hasText: new RegExp(`^${name}`) }));
   const times = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
   assert.equal(await short.locator('.st i').textContent(), times.format(CREATED * 1000));
-  assert.match(await long.locator('.st i').textContent(), /^2\d дек/);
+  assert.equal(await long.locator('.st i').textContent(), times.format(RECORD.updated_at * 1000));
   for (const [row, title] of [[long, 'Долгое имя '.repeat(20).trim()], [short, '']]) {
     await row.locator('.nm').hover();
     assert.equal(await row.locator('.nm').getAttribute('title'), title);
   }
   await short.locator('.acts button').hover();
   assert.equal(await short.locator('.acts button').getAttribute('title'), 'Действия');
+}));
+
+test('a dictation can be renamed, and stands with its new time then', () => withPage({
+  history_page: { ...HISTORY, items: [...HISTORY.items, { key: 'd', kind: 'dictation', text: 'Да', target_app: 'Gedit', created_at: CREATED - 2 * 86400 }] },
+  rename_history: 'Согласие',
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  await page.getByRole('button', { name: 'Действия: Gedit' }).click();
+  await page.locator('.pop').getByText('Переименовать').click();
+  await page.getByRole('dialog').getByRole('textbox').fill('Согласие');
+  await page.getByRole('dialog').getByRole('button', { name: 'Переименовать' }).click();
+  const first = page.locator('.list .hrow').first();
+  await first.getByText('Согласие').waitFor();
+  assert.equal(await first.locator('.st i').textContent(), await page.evaluate(() => (
+    new Date(app.state.jobs.find(({ name }) => name === 'Согласие').updatedAt).toLocaleTimeString('ru-RU', { timeStyle: 'short' }))));
+  assert.equal(await page.evaluate(() => fake.named('rename_history')[0].title), 'Согласие');
 }));
 
 test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {

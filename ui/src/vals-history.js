@@ -1,5 +1,5 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
-import { isRunning } from './backend/rows.js';
+import { isRunning, touchedAt } from './backend/rows.js';
 import { basename, plural } from './format.js';
 import { recordLine } from './record-cache.js';
 import { fold } from './util.js';
@@ -73,7 +73,7 @@ function batchRow(app, run, parts) {
 function dayGroups(app, jobs) {
   const days = new Map();
   for (const job of jobs) {
-    const day = new Date(job.updatedAt || job.createdAt).setHours(0, 0, 0, 0);
+    const day = new Date(touchedAt(job)).setHours(0, 0, 0, 0);
     if (!days.has(day)) days.set(day, []);
     days.get(day).push(job);
   }

@@ -2,7 +2,7 @@
 import { basename, errorText } from '../format.js';
 import {
   carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
-  refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+  refreshedRow, sameSource, savedRecordOf, speakersPatch, touchedAt, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -11,7 +11,7 @@ const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры
 
 /** Pages begin with what was changed last; the cursor tells that time. */
 const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
-const touchedAt = (row) => (row.histTs ? Math.floor((row.updatedAt || row.createdAt) / 1000) : Infinity);
+const placeInPages = (row) => (row.histTs ? Math.floor(touchedAt(row) / 1000) : Infinity);
 
 export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
@@ -106,7 +106,7 @@ export const historyMethods = {
 
   // A voice recognised in other records changes them on disk, however far down the list they stand.
   async refreshOlder(next, seen) {
-    const oldest = Math.min(...seen.map(touchedAt));
+    const oldest = Math.min(...seen.map(placeInPages));
     for (let cursor = next; cursor && !isOlder(cursor, oldest);) {
       const page = await this.invoke('history_page', { before: cursor });
       this.mergeRecords(page.items, seen, {}, false);

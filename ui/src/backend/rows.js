@@ -32,6 +32,9 @@ export function matchesJobKey(row, key) {
 
 export const isRunning = (row) => RUNNING.has(row.status);
 
+/** The time that the lists sort by and show. */
+export const touchedAt = (row) => row.updatedAt || row.createdAt || 0;
+
 /** A recording that was stopped and isn't complete yet. The next one may run already. */
 export const isFinishing = ({ callsRecording, jobs }, row) => row.status === 'recording'
   && (!callsRecording || jobs.some((other) => other.status === 'recording' && other.createdAt > row.createdAt));
