@@ -402,13 +402,11 @@ test('an export proposes a sound name and reports the written file', () => withP
       const [job] = window.app.state.jobs;
       await window.app.backend.exportTranscript(job, 'md');
       window.app.backend.dialog.save = async (given) => { options.push(given.defaultPath); };
-      for (const from of [{ link: 'https://youtu.be/a' }, { file: '/tmp/korvel-1000/links/a.m4a' }]) {
-        await window.app.backend.exportTranscript({ ...job, ...from }, 'md');
-      }
+      await window.app.backend.exportTranscript({ ...job, link: 'https://youtu.be/a' }, 'md');
       return options;
     });
     assert.deepEqual(asked, [{ defaultPath: '/m/Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] },
-      'Отчёт 2.0-итог.md', 'Отчёт 2.0-итог.md'], 'the folder of a downloaded sound goes after a day');
+      'Отчёт 2.0-итог.md'], 'the folder of a downloaded sound goes after a day');
     const [{ fmt, path, options }] = await named('export_transcript');
     assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
     assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);

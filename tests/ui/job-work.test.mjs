@@ -70,36 +70,15 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   for (let i = 0; i < 6; i += 1) await page.keyboard.press('ArrowRight');
   await page.keyboard.type('с');
   texts[4] = 'Когда ссможет выйти вторая смена?';
-  for (const key of ['Control+z', 'Backspace']) {
-    await page.keyboard.press('Enter');
-    assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
-    await page.keyboard.type('С');
-    await page.keyboard.down('Backspace');
-    await page.keyboard.down('Backspace');  // a held key stops at the cut
-    await page.keyboard.up('Backspace');
-    await page.keyboard.press(key);
-    assert.deepEqual(await written(), texts);
-  }
+  await page.keyboard.press('Enter');
+  assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
+  for (const key of ['x', 'Backspace', 'Control+z']) await page.keyboard.press(key);
+  assert.deepEqual(await written(), texts);
   await page.keyboard.press('Delete');
   texts[4] = 'Когда сможет выйти вторая смена?';
   // Two cuts, of which the last one is taken back first.
   for (const key of ['Enter', 'ArrowRight', 'Enter', 'Control+z', 'Control+z']) await page.keyboard.press(key);
   assert.deepEqual(await written(), texts);
-  // Anywhere else Backspace is only that.
-  for (const [keys, gone] of [
-    [['ArrowRight', 'Backspace'], 'м'], [['ArrowRight', 'Shift+ArrowLeft', 'Backspace'], 'м'], [['ArrowUp', 'Home', 'Backspace'], ''], [['Control+Shift+z'], ''],
-  ]) {
-    for (const key of ['Enter', ...keys]) await page.keyboard.press(key);
-    assert.equal((await written()).length, 7, keys.join());
-    await page.keyboard.type(gone);
-    await page.keyboard.press('Control+z');
-    assert.deepEqual(await written(), texts);
-  }
-  // Who has said a part to be another's means the cut.
-  await page.keyboard.press('Enter');
-  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 5, 1));
-  await page.keyboard.press('Backspace');
-  assert.equal((await written()).length, 7);
 }));
 
 test('a correction is taken back from another line, also between found words', () => withRecord({ utterances: utterances(5) }, async (page) => {

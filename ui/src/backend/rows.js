@@ -434,9 +434,8 @@ export function exportStem(name) {
   return firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-').trim() || 'transcript';
 }
 
-/** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears.
- *  Earlier versions had those in the temporary folder and didn't keep the link. */
+/** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears. */
 export function exportFolder({ kind = 'file', file, link }) {
-  const isOwn = kind === 'file' && !link && file?.startsWith('/') && !/\/korvel-\d+\/links\//.test(file);
+  const isOwn = kind === 'file' && !link && file?.startsWith('/');
   return isOwn ? file.slice(0, file.lastIndexOf('/') + 1) : '';
 }
