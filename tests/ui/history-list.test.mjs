@@ -94,6 +94,20 @@ test('who deletes or loads records by keys stays near, though the day, the group
   await isOn('три');
 }));
 
+test('a list that was loaded to its end stays whole when it is read again', () => withPage({}, async (page) => {
+  const [newer, older] = [{ ...RECORD, title: 'Новая' }, { ...RECORD, key: '/m/old', file: '/m/old', title: 'Старая', created_at: 100, updated_at: 100 }];
+  await page.evaluate(async ([first, rest]) => {
+    Object.defineProperty(fake.replies, 'history_page', { get: () => (fake.named('history_page').at(-1).before ? rest : first) });
+    app.setState({ historyNext: first.nextCursor });
+    await app.stateApplied();
+    await app.backend.loadHistoryPage();
+    await app.backend.restoreHistory();  // a voice was renamed
+    app.goHistory();
+  }, [{ items: [newer], total: 2, nextCursor: { createdAt: 500, file: 'f' } }, { items: [older], total: 2, nextCursor: null }]);
+  await page.locator('.list').getByText('Старая').waitFor();
+  assert.equal(await page.getByRole('button', { name: 'Загрузить ещё' }).count(), 0);
+}));
+
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
   const found = (name) => ({ ...RECORD, key: `/m/${name}.wav`, file: `/m/${name}.wav` });
   await page.evaluate((first) => {

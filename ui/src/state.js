@@ -121,7 +121,7 @@ export const INITIAL_STATE = {
   historyKinds: [],  // that the archive has
   historyOpenId: null,
   historyTotal: 0,
-  historyNext: null,  // where the list goes on
+  historyNext: undefined,  // where the list goes on; null at its end
   jobs: [],
   speakerDrag: null,
   flashLineIdx: null,

@@ -76,11 +76,9 @@ export const historyMethods = {
     this.app.setState({ historyLoading: true, historyLoadError: '' });
     try {
       const seen = this.app.state.jobs;
-      const page = await this.invoke('history_page', { before: refresh ? null : this._historyCursor });
-      if (!refresh || !this._historyCursor) {
-        this._historyCursor = page.nextCursor || null;
-        this.app.setState({ historyNext: this._historyCursor });
-      }
+      const { historyNext } = this.app.state;
+      const page = await this.invoke('history_page', { before: refresh ? null : historyNext });
+      if (!refresh || historyNext === undefined) this.app.setState({ historyNext: page.nextCursor || null });
       this.tellUnreadable(page.unreadable);
       this.mergeRecords(page.items, seen, { historyTotal: page.total, historyKinds: page.kinds || [] });
       if (refresh) await this.refreshOlder(page.nextCursor, seen);
