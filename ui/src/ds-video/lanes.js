@@ -26,7 +26,7 @@ export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, tit
   const down = (part) => own((e) => onDown?.(part, e));
   const edge = (part) => html`<i class=${part} style=${{ width: Math.min(8, Math.max(3, Math.floor(w / 4))) }} onPointerDown=${down(part)}></i>`;
   const role = keys ? sliderRole(keys) : { role: 'button', 'aria-pressed': !!on, 'aria-label': title };
-  return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} title=${title} ...${role}
+  return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} title=${title} data-row="editor" ...${role}
     style=${{ left, width: right - left, top: row * h + 2, height: h - 4 }} onPointerDown=${down('body')}><span>${w >= 16 && Icon(icon, 12)}${
     w >= roomFor(text) && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;
 }

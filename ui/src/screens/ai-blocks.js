@@ -188,7 +188,7 @@ export function chatFoot(app, { jobAi: ai }) {
   if (!ai.ready) return ai.messages.length > 0 && connectFoot(app, ai);
   const { model, messages, input, listens } = ai;
   return html`${errorLine(ai)}${commandChips(app, ai)}
-    <div class="composer"><textarea class="no-focus-ring" rows="1" aria-label="Вопрос о записи" placeholder="Спросите о записи" value=${input}
+    <div class="composer" data-row="question"><textarea class="no-focus-ring" rows="1" aria-label="Вопрос о записи" placeholder="Спросите о записи" value=${input}
         ref=${(field) => fitHeight(field)} onInput=${app.onAiChatInput} onKeyDown=${app.onAiChatKey}></textarea>
       <div class="tools"><button type="button" class="mini" aria-label=${`Модель: ${model.label}`} title="Модель" aria-haspopup="true"
           aria-expanded=${isOpen(app, 'job:aimodel')} onClick=${(e) => app.openAnchored('job:aimodel', e, modelList(app), { minWidth: 240 })}><span

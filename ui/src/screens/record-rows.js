@@ -49,13 +49,13 @@ function rowAction(row) {
 const told = (id) => `${id}-about ${id}-status`;
 
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
-const plainRow = (row, id, mark) => html`<div key=${row.id} class=${classes('hrow', row.menuOpen && 'hov')}>${mark}
+const plainRow = (row, id, mark) => html`<div key=${row.id} data-row="record" class=${classes('hrow', row.menuOpen && 'hov')}>${mark}
   <div class="txt"><button type="button" class="nm" title=${row.name} aria-describedby=${told(id)}
     onClick=${row.onClick}>${row.name}</button><div class="sub" id=${`${id}-about`}>${joined(row.folder, row.modeLabel, row.sizeBits)}</div></div>
   ${rowStatus(row, `${id}-status`)}<span class="acts">${rowAction(row)}</span></div>`;
 
 function dictationRow(row, id) {
-  return html`<div key=${row.id} class=${classes('hrow', row.open && 'tall', row.menuOpen && 'hov')}>${rowMark(row)}
+  return html`<div key=${row.id} data-row="record" class=${classes('hrow', row.open && 'tall', row.menuOpen && 'hov')}>${rowMark(row)}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} aria-describedby=${told(id)}
       onClick=${row.onClick}>${row.name}</button>
       <div class=${`sub dict ${row.open ? 'all' : ''}`} id=${`${id}-about`}>${row.open ? row.fullText : row.preview}</div>
@@ -69,7 +69,7 @@ export const recordRow = drawnOnce((row, id) => (row.isDictation ? dictationRow(
 const innerRow = drawnOnce((row, id) => plainRow(row, id, null));
 
 export function batchRow(row) {
-  return html`<div key=${row.key}><div class="hrow">${iconBox('i-folder')}
+  return html`<div key=${row.key}><div class="hrow" data-row="record">${iconBox('i-folder')}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onToggle}>${row.title}</button>
       <div class="sub">${row.note}</div></div>
     <span class="st">${row.dateLabel}</span><span class="acts"><span class="ib">${Icon(row.open ? 'i-chevup' : 'i-chevd', 15)}</span></span></div>
