@@ -715,7 +715,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
     app.openHistoryJob(app.findJob(id).id)();
     await app.stateApplied();
     await app.stateApplied();
-    return app.state.aiChatInput;
+    return app.activeJob().aiChatInput || '';
   }, key);
   // Done anew with the model that the button names, whichever heard the record.
   await page.getByRole('tab', { name: 'Экспорт' }).click();
@@ -730,7 +730,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
     app.updateJob(key, { recordId: 'later.json' });
     await app.stateApplied();
     await app.stateApplied();
-    return app.state.aiChatInput;
+    return app.activeJob().aiChatInput || '';
   }, KEY), 'Кто обещал?');
 }));
 

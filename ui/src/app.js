@@ -82,7 +82,7 @@ class App extends Component {
       _micOn: false, _audioMicOn: false, _micListShown: false,
       _rows: [], _rowsOver: [], _typed: {}, _buttons: 0, _pressed: {}, _stoppedAt: 0,
       // AI runs
-      _aiGen: 0, _questions: new Map(),
+      _aiGen: 0,
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -168,7 +168,6 @@ class App extends Component {
     }
     const row = this.activeJob();
     if (!row) return;
-    this.swapQuestion(row);
     this.followRecognition(row);
     this.centreSpokenLine(row);
     this.repaintAnswer();

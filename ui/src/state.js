@@ -188,7 +188,6 @@ export const INITIAL_STATE = {
   aiTestResult: '',
   aiTestFailed: false,
   aiPromptDraft: null,
-  aiChatInput: '',
   aiPromptPick: '',
   aiOwnSummary: '',
   aiCloudProvider: '',

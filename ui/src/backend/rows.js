@@ -393,7 +393,7 @@ export const newestPerSource = (rows) => {
 };
 
 // What belongs to the view and not to the record.
-const viewOf = ({ viewMode, aiMode }) => ({ viewMode, aiMode });
+const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
