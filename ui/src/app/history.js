@@ -107,7 +107,7 @@ export const history = {
       const row = this.findJob(id);
       if (!row) return;
       // A failed first run left nothing on disk; its key alone could name an older record of the same file.
-      if (!row.baseKey && !row.histTs && !row.historySaved) {
+      if (!row.baseKey && !row.histTs) {
         this.forgetRow(row);
         return;
       }
