@@ -113,10 +113,7 @@ export const INITIAL_STATE = {
   openBatches: {},
   historySearch: '',
   voiceAtWork: '',  // whose new name is on its way into all records
-  historySearched: '', // the last words that the archive has answered, and their kind
-  historySearchedKind: 'all',
-  historySearchMatches: 0,
-  historySearchNext: null,  // where its answer goes on
+  historyFound: null,  // the archive's last answer: {query, kind, matches, next}
   historyKind: 'all',
   historyKinds: [],  // that the archive has
   historyOpenId: null,

@@ -133,27 +133,24 @@ export const historyMethods = {
 
   /** The whole archive's records with these words, of the kind that the list shows. */
   async searchHistory(query, before = null) {
+    const { historyKind: kind, jobs: seen } = this.app.state;
     const text = String(query || '').trim();
-    const { historyKind } = this.app.state;
-    const kind = historyKind === 'all' ? null : historyKind;
-    if (!text && !kind) return;
+    if (!text && kind === 'all') return;
+    const answered = ({ matches = 0, nextCursor: next = null }) => ({ historyFound: { query: text.toLowerCase(), kind, matches, next } });
     try {
-      const seen = this.app.state.jobs;
-      const found = await this.invoke('history_search', { query: text, before, kind });
-      this.mergeRecords(found.items, seen, {
-        historySearchMatches: found.matches || 0, historySearchNext: found.nextCursor || null,
-      });
+      const found = await this.invoke('history_search', { query: text, before, kind: kind === 'all' ? null : kind });
+      this.mergeRecords(found.items, seen, answered(found));
     } catch (error) {
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
+      this.app.setState(({ historyFound }) => answered({ matches: historyFound?.matches, nextCursor: before }));  // it can be asked again
     }
-    this.app.setState({ historySearched: text.toLowerCase(), historySearchedKind: historyKind });
   },
 
   /** The next ones that the words of the search fit. */
   async loadMoreFound() {
-    const { historySearched, historySearchNext } = this.app.state;
+    const { query, next } = this.app.state.historyFound;
     this.app.setState({ historyLoading: true });
-    await this.searchHistory(historySearched, historySearchNext);
+    await this.searchHistory(query, next);
     this.app.setState({ historyLoading: false });
   },
 
