@@ -106,7 +106,7 @@ export function utterancesOf(row) {
   }));
 }
 
-export function jobMode(state) {
+function jobMode(state) {
   if (state.transcribeOn) return state.compressOn ? 'both' : 'transcribe';
   return 'compress';
 }
