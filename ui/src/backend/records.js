@@ -15,7 +15,7 @@ const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'за
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 
-const isNamed = (row, name) => !isAnybody(name) && (row.speakers || []).some((speaker) => sameName(speaker.name, name));
+const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
 
 /** The patch that gives a known voice its new name wherever the page shows it. */
 function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, samePerson) {
