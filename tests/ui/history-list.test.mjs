@@ -50,6 +50,7 @@ test('a dictation can be renamed, and stands with its new time then', () => with
   assert.equal(await first.locator('.st i').textContent(), await page.evaluate(() => (
     new Date(app.state.jobs.find(({ name }) => name === 'Согласие').updatedAt).toLocaleTimeString('ru-RU', { timeStyle: 'short' }))));
   assert.equal(await page.evaluate(() => fake.named('rename_history')[0].title), 'Согласие');
+  await page.waitForFunction(() => document.activeElement.textContent === 'Согласие');
 }));
 
 test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {
@@ -73,22 +74,24 @@ test('files added together stay unfolded while one is taken out', () => withPage
 }));
 
 const DAY = 86400;
-const ON_DAYS = [['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
+const ON_DAYS = [['воскресенье', 0], ['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
   { ...RECORD, key: `/m/${name}`, file: `/m/${name}`, batch_id: batch, created_at: CREATED - day * DAY, updated_at: CREATED - day * DAY }));
 
 test('who deletes or loads records by keys stays near, though the day, the group or the button goes', () => withPage({
   history_page: { items: ON_DAYS, total: 9, nextCursor: { createdAt: 5, file: 'f' } },
 }, async (page) => {
-  await page.evaluate(() => app.goHistory());
   const button = (name) => page.getByRole('button', { name, exact: true });
-  await button('3 файла').press('Enter');
   const isOn = (name) => page.waitForFunction((wanted) => document.activeElement.matches('.hrow .nm')
     && document.activeElement.textContent === wanted, name);
-  for (const [gone, next] of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) {
-    await button(`Удалить: ${gone}`).press('Enter');
+  const remove = async (name, next) => {
+    await button(`Удалить: ${name}`).press('Enter');
     await button('Удалить').press('Enter');
     await isOn(next);
-  }
+  };
+  await remove('воскресенье', 'понедельник');  // on the home screen, where another one joins at the end
+  await page.evaluate(() => app.goHistory());
+  await button('3 файла').press('Enter');
+  for (const step of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) await remove(...step);
   await page.evaluate(() => { fake.replies.history_page = { hangs: true }; });
   await button('Загрузить ещё').press('Enter');
   await isOn('три');

@@ -97,6 +97,8 @@ export const history = {
           ...now, name: title || now.defaultName || now.name, customTitle: title || '', updatedAt: Date.now(),
         }));
         this.addToast(title ? 'Запись переименована' : 'Вернул прежнее имя');
+        await this.stateApplied();
+        this.followRow(this.findJob(recordId(row))?.name);
       },
     });
   },

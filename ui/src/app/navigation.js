@@ -13,7 +13,7 @@ const isFocusLost = () => (document.activeElement === document.body || document.
 
 /**
  * What holds controls that belong together says what it is (`data-row`): a line of a list, a field with its buttons, a panel. Of
- * each around the element: the screen it stands in, and how many of its kind are behind it.
+ * each around the element: the screen it stands in, and those of its kind behind it.
  */
 function rowsAround(element) {
   const row = element?.closest('[data-row]');
@@ -21,16 +21,21 @@ function rowsAround(element) {
   const screen = row.closest('main > *') || row.parentElement;
   const place = { row, screen, kind: `[data-row="${row.dataset.row}"]` };
   const all = [...screen.querySelectorAll(place.kind)];
-  return [{ ...place, behind: all.length - all.indexOf(row) - 1 }, ...rowsAround(row.parentElement)];
+  return [{ ...place, behind: all.slice(all.indexOf(row) + 1) }, ...rowsAround(row.parentElement)];
 }
 
 /** The part of a row that takes the focus as a whole, else its first control. */
 const entryOf = (row) => [...row.querySelectorAll('[tabindex="-1"]:not(button)')].find(isReachable) || reachableIn(row)[0];
 
-/** In the row itself, else in the next one of its kind, else in the one before: it may be gone or be drawn anew. */
+/**
+ * In the row itself, else in the next one of its kind, else in the one before. The next ones may have been drawn anew: their
+ * places count from the first one behind them that is still there, or from the end.
+ */
 function entryNear({ row, screen, kind, behind }) {
   const all = [...screen.querySelectorAll(kind)];
-  const at = all.includes(row) ? all.indexOf(row) : all.length - behind;
+  const anew = behind.findIndex((one) => all.includes(one));
+  const next = anew < 0 ? all.length - behind.length : all.indexOf(behind[anew]) - anew;
+  const at = all.includes(row) ? all.indexOf(row) : Math.max(next, 0);
   const nearest = [...all.slice(at), ...all.slice(0, at).reverse()].find(entryOf);
   return nearest && entryOf(nearest);
 }
@@ -82,9 +87,10 @@ export const navigation = {
     if (!isOver) this._rows = rowsAround(target);
   },
 
-  /** Under another name a voice has another place in the list. */
-  followVoice(name) {
-    this._rows = rowsAround([...document.querySelectorAll('[data-row="voice"] .nm')].find(({ title }) => title === name));
+  /** What has just got this name may have another place in its list. */
+  followRow(name) {
+    const renamed = [...document.querySelectorAll('[data-row] .nm')].find((each) => each.textContent === name && isReachable(each));
+    if (renamed) this._rows = rowsAround(renamed);
   },
 
   /** He writes, drags, chooses in a list or a dialog, or watches in full screen: the next key or click is meant for that. */

@@ -141,7 +141,7 @@ export const recordMethods = {
     const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
     // A long history takes its time: the new name stands at once, and the page says that there is more to do.
     if (!isTaken || samePerson) {
-      this.app.setState((state) => renamedVoice(state, oldName, name, samePerson), () => this.app.followVoice(name));
+      this.app.setState((state) => renamedVoice(state, oldName, name, samePerson), () => this.app.followRow(name));
     }
     const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
     // Broken off, it would leave two names for him.
