@@ -128,6 +128,19 @@ test('a search tells how much it has found, and loads more of that', () => withP
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
   await page.evaluate(() => fake.emit('history:removed', { key: '/m/планёрка 1.wav' }));
   await page.locator('.count').getByText('1 запись').waitFor();
+  // The first of two searches is answered last.
+  await page.evaluate(async () => {
+    const answers = [];
+    Object.defineProperty(fake.replies, 'history_search', { get: () => new Promise((answer) => { answers.push(answer); }) });
+    const searches = ['ю', 'юг'].map((words) => app.backend.searchHistory(words));
+    app.setState({ historySearch: 'юг' });
+    for (const answer of answers.reverse()) {
+      answer({ items: [], matches: 0, nextCursor: null });
+      await new Promise(requestAnimationFrame);
+    }
+    await Promise.all(searches);
+  });
+  await page.getByText('Ничего не нашл').waitFor();
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({

@@ -33,6 +33,7 @@ export class Backend {
     this._historyLoading = false;
     this._headSyncing = false;
     this._headSyncAt = 0;
+    this._searches = 0;
     this._historyWrites = new Map();
     this._dragsFiles = false;
     this._scansEnded = 0;

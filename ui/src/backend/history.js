@@ -137,10 +137,12 @@ export const historyMethods = {
     const text = String(query || '').trim();
     if (!text && kind === 'all') return;
     const answered = ({ matches = 0, nextCursor: next = null }) => ({ historyFound: { query: text.toLowerCase(), kind, matches, next } });
+    const number = this._searches += 1;  // an answer may come behind that of the next search
     try {
       const found = await this.invoke('history_search', { query: text, before, kind: kind === 'all' ? null : kind });
-      this.mergeRecords(found.items, seen, answered(found));
+      if (number === this._searches) this.mergeRecords(found.items, seen, answered(found));
     } catch (error) {
+      if (number !== this._searches) return;
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
       this.app.setState(({ historyFound }) => answered({ matches: historyFound?.matches, nextCursor: before }));  // it can be asked again
     }
