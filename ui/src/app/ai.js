@@ -16,7 +16,6 @@ export const WAIT_TEXT = 'Дождитесь текущего ответа ил�
 export const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
 const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
-const nowSec = () => Math.floor(Date.now() / 1000);
 
 export const ai = {
   // ---- modes and options -------------------------------------------------------------------
@@ -246,25 +245,23 @@ export const ai = {
   // ---- the end of a run --------------------------------------------------------------------
 
   finishAi(payload) {
-    const { key, kind, ok, code, error } = payload;
-    const content = payload.text || this._aiStream?.text || '';
-    const asked = payload.asked || this._question?.shown || '';
+    const { key, kind, ok, code, error, text } = payload;
     const failure = ok ? payload.broken || '' : errorText(error, 300);
     this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
     if (!ok) return;
     // An answer is read out without the marks of its layout.
-    if (!failure) this.say(kind === 'chat' ? content.replace(/[*#`|]/g, '') : 'Конспект готов');
+    if (!failure) this.say(kind === 'chat' ? text.replace(/[*#`|]/g, '') : 'Конспект готов');
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
-      this.updateJob(key, (row) => ({
-        ...row, ai: { ...row.ai, chat: [...(row.ai?.chat || []), ...chatTurn(asked, content)] },
-      }));
+      const { asked, at } = payload;
+      const turn = [{ role: 'user', content: asked, at }, { role: 'assistant', content: text, at }];
+      this.updateJob(key, (row) => ({ ...row, ai: { ...row.ai, chat: [...(row.ai?.chat || []), ...turn] } }));
       return;
     }
     const summary = {
-      text: content, created_at: payload.createdAt || nowSec(), model: payload.model, provider: payload.provider,
+      text, created_at: payload.createdAt, model: payload.model, provider: payload.provider,
       prompt_id: payload.promptId, source_chars: payload.sourceChars,
     };
     if (payload.stored === false) this.setState({ aiPiece: { key, summary } });
@@ -362,11 +359,6 @@ export const ai = {
     if (final) this._chatBefore = null;
   },
 };
-
-function chatTurn(asked, content) {
-  const at = nowSec();
-  return [{ role: 'user', content: asked, at }, { role: 'assistant', content, at }];
-}
 
 /** The steps with the running one ended now. */
 function closedSteps(steps) {
