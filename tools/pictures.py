@@ -128,7 +128,7 @@ def paint_aurora(time=96.0, seed=6099):
     x, y = (x - width / 2) / height * .9, (height / 2 - y) / height * .9
     curtain = fractal(x * 2 + time * .15 + seed, y * .6 - time * .05 + seed)
     band = fractal(x * 3.5 - time * .1, curtain * 2)
-    glow = (.2 + .75 * np.clip(smooth((band - .15) / .7) * (1 - np.abs(y) * .7), 0, 1))[..., None] * 4
+    glow = np.clip(smooth((band - .15) / .7) * (1 - np.abs(y) * .7), 0, 1)[..., None] * 4
     picture = np.broadcast_to(TEALS[0], (height, width, 3))
     for step, color in enumerate(TEALS[1:]):
         picture = picture + (color - picture) * smooth(glow - step)

@@ -90,7 +90,7 @@ test('an answer belongs to the run that asked for it', async () => {
   assert.equal((await commands('ai_summary_set'))[0].summary.text, 'гот');
 
   await page.evaluate(async (record) => {
-    app.setState({ aiChatInput: 'Кто?' });
+    app.onAiChatInput({ target: { value: 'Кто?' } });
     await app.startAi('chat');
     fake.emit('ai:done', { gen: app._aiGen, key: record, kind: 'chat', ok: true, text: '**Анна**' });
   }, key);
@@ -116,23 +116,23 @@ test('a summary that started by itself is followed like one that was asked for',
 
 test('a question that came a moment after a summary started by itself comes back', async () => {
   await page.evaluate(async () => {
-    app.setState({ aiChatInput: 'Что решили?' });
+    app.onAiChatInput({ target: { value: 'Что решили?' } });
     await app.stateApplied();
     app.startAi('chat');
     fake.emit('ai:started', { key: '/m/a.mp4', gen: 1766700000000, kind: 'summary' });
     await app.stateApplied();
   });
-  assert.deepEqual(await page.evaluate(() => [app.state.aiChatInput, app.state.aiRunning, app.state.aiKind]), ['Что решили?', true, 'summary']);
+  assert.deepEqual(await page.evaluate(() => [app.activeJob().aiChatInput, app.state.aiRunning, app.state.aiKind]), ['Что решили?', true, 'summary']);
   await page.evaluate((key) => fake.emit('ai:done', { gen: 1766700000000, key, kind: 'summary', ok: true, text: 'само' }), RECORD.key);
   assert.deepEqual(await page.evaluate(async () => {
     await app.stateApplied();
     return [app.activeJob().ai.summary.text, app.state.aiRunning];
   }), ['само', false]);
-  await page.evaluate(() => app.setState({ aiChatInput: '' }));
+  await page.evaluate(() => app.onAiChatInput({ target: { value: '' } }));
 });
 
 test('a question and an edit wait until the text and the model that was just chosen are written', async () => {
-  const runs = [['ai_chat', 'раз!', "app.setState({ aiChatInput: 'Кто?' }), app.stateApplied().then(() => app.submitAiChat())"],
+  const runs = [['ai_chat', 'раз!', "app.onAiChatInput({ target: { value: 'Кто?' } }), app.stateApplied().then(() => app.submitAiChat())"],
     ['ai_edit_transcript', 'раз', "app.aiEditTranscript('поставь точки')"]];
   for (const [command, text, start] of runs) {
     const before = (await commands(command)).length;
@@ -151,7 +151,7 @@ test('a question and an edit wait until the text and the model that was just cho
   }
   await page.evaluate(() => {
     fake.replies.set_config_value = null;
-    app.setState({ aiChatInput: '' });
+    app.onAiChatInput({ target: { value: '' } });
   });
 });
 
@@ -281,20 +281,20 @@ test('a key is sent after the address that it is for, and a service that keeps i
 
 test('a question that got no answer goes back into its field', async () => {
   const ask = async (question) => {
-    await page.evaluate((text) => app.setState({ aiChatInput: text }), question);
+    await page.evaluate((text) => app.onAiChatInput({ target: { value: text } }), question);
     await page.evaluate(() => app.submitAiChat());
-    await page.waitForFunction(() => app.state.aiRunning && !app.state.aiChatInput);
+    await page.waitForFunction(() => app.state.aiRunning && !app.activeJob().aiChatInput);
   };
   await ask('Кто?');
   await page.evaluate((key) => fake.emit('ai:done', { gen: app._aiGen, key, kind: 'chat', ok: false, error: 'сбой', code: 'network' }), RECORD.key);
-  await page.waitForFunction(() => app.state.aiChatInput === 'Кто?' && app.state.aiError === 'сбой');
+  await page.waitForFunction(() => app.activeJob().aiChatInput === 'Кто?' && app.state.aiError === 'сбой');
   await ask('Когда?');
-  await page.evaluate(() => app.setState({ aiChatInput: 'Уже другое' }));
+  await page.evaluate(() => app.onAiChatInput({ target: { value: 'Уже другое' } }));
   await page.evaluate(() => app.submitAiChat());
   await page.getByText('Дождитесь текущего ответа').waitFor();
   await page.evaluate(() => app.cancelAi());
-  assert.equal(await page.evaluate(() => app.state.aiChatInput), 'Уже другое');
-  await page.evaluate(() => app.setState({ aiChatInput: '', aiError: '' }));
+  assert.equal(await page.evaluate(() => app.activeJob().aiChatInput), 'Уже другое');
+  await page.evaluate(() => { app.onAiChatInput({ target: { value: '' } }); app.setState({ aiError: '' }); });
 });
 
 test('an edit by the model waits for the user and never overwrites newer text', async () => {

@@ -292,23 +292,34 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual((await toasts()).slice(-2), ['Замер не вышел: B — нет памяти', 'Замер закончен']);
 }));
 
-test('words dictated into the chat arrive after its button was switched off', () => withPage({}, async ({ page, emit, state }) => {
-  await page.evaluate(() => window.app.setState({ aiChatInput: 'Вопрос:' }));
+test('words dictated into the chat arrive after its button was switched off', () => withPage({
+  history_page: { items: [record('a', 300)], total: 1 },
+}, async ({ page, emit }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length === 1);
+  const chat = () => page.evaluate(() => [app.activeJob().aiChatInput, app.state.chatMicOn]);
+  await page.evaluate(async () => {
+    app.openHistoryJob(app.state.jobs[0].id)();
+    await app.stateApplied();
+    app.setAiMode('chat');
+    app.onAiChatInput({ target: { value: 'Вопрос:' } });
+    await app.stateApplied();
+  });
   for (let press = 0; press < 2; press += 1) await page.evaluate(() => window.app.toggleChatMic());
   await emit(['dictation:state', { phase: 'done', text: 'ещё для другой программы', for_page: false }],
     ['dictation:state', { phase: 'thinking', text: 'Раз' }], ['dictation:state', { phase: 'done', text: 'Раз два' }],
     ['dictation:state', { phase: 'done', text: 'в другую программу' }]);
-  assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['Вопрос: Раз два', false]);
+  assert.deepEqual(await chat(), ['Вопрос: Раз два', false]);
   // Who goes on at once adds to them.
   for (let press = 0; press < 3; press += 1) await page.evaluate(() => window.app.toggleChatMic());
   await emit(['dictation:state', { phase: 'done', text: 'три' }], ['dictation:state', { phase: 'done', text: 'четыре' }]);
-  assert.deepEqual(await state('aiChatInput'), ['Вопрос: Раз два три четыре']);
+  assert.deepEqual(await chat(), ['Вопрос: Раз два три четыре', false]);
 }));
 
 test('words dictated into the chat of one record never stand in the chat of another', () => withPage(
   { history_page: { items: [record('a', 300), record('b', 200)], total: 2 } },
-  async ({ page, emit, state, named }) => {
+  async ({ page, emit, named }) => {
     await page.waitForFunction(() => window.app.state.jobs.length === 2);
+    const chat = () => page.evaluate(() => [app.vals.jobAi.input, app.state.chatMicOn]);
     const open = (at) => page.evaluate(async (i) => {
       app.openHistoryJob(app.state.jobs[i].id)();
       await app.stateApplied();
@@ -318,16 +329,16 @@ test('words dictated into the chat of one record never stand in the chat of anot
     await open(1);
     await open(0);
     await page.evaluate(() => {
-      app.setState({ aiChatInput: 'Вопрос:' });
+      app.onAiChatInput({ target: { value: 'Вопрос:' } });
       return app.stateApplied().then(app.toggleChatMic);
     });
     await emit(['dictation:state', { phase: 'listening', interim: 'раз' }]);
     await open(1);
     assert.equal((await named('dictation_stop')).length, 1);
     await emit(['dictation:state', { phase: 'done', text: 'Раз два' }]);
-    assert.deepEqual(await state('aiChatInput', 'chatMicOn'), ['', false]);
+    assert.deepEqual(await chat(), ['', false]);
     await open(0);
-    assert.deepEqual(await state('aiChatInput'), ['Вопрос: Раз два']);
+    assert.deepEqual(await chat(), ['Вопрос: Раз два', false]);
   },
 ));
 
@@ -402,13 +413,11 @@ test('an export proposes a sound name and reports the written file', () => withP
       const [job] = window.app.state.jobs;
       await window.app.backend.exportTranscript(job, 'md');
       window.app.backend.dialog.save = async (given) => { options.push(given.defaultPath); };
-      for (const from of [{ link: 'https://youtu.be/a' }, { file: '/tmp/korvel-1000/links/a.m4a' }]) {
-        await window.app.backend.exportTranscript({ ...job, ...from }, 'md');
-      }
+      await window.app.backend.exportTranscript({ ...job, link: 'https://youtu.be/a' }, 'md');
       return options;
     });
     assert.deepEqual(asked, [{ defaultPath: '/m/Отчёт 2.0-итог.md', filters: [{ name: 'Markdown', extensions: ['md'] }] },
-      'Отчёт 2.0-итог.md', 'Отчёт 2.0-итог.md'], 'the folder of a downloaded sound goes after a day');
+      'Отчёт 2.0-итог.md'], 'the folder of a downloaded sound goes after a day');
     const [{ fmt, path, options }] = await named('export_transcript');
     assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
     assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);

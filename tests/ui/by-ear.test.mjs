@@ -208,6 +208,10 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
 
   await press('История');
   await page.locator('.hrow .nm:visible').press('Enter');
+  // With the line that joins the speaker before it his name goes.
+  await page.getByRole('button', { name: 'Спикер: Мария Константинопольская-Белых' }).first().press('Enter');
+  await page.locator('.popup .opt', { hasText: 'Александр Ветров' }).first().press('Enter');
+  await page.waitForFunction(() => document.activeElement.closest('.run'));
   await press('Удалить спикера: Мария Константинопольская-Белых');
   await page.getByText('Без спикера останется').waitFor();
   await press('Удалить');

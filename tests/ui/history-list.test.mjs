@@ -6,7 +6,7 @@ import { CREATED, HISTORY, RECORD, withPage } from './records-page.mjs';
 
 const [, DISK_OF_SMALL_FILES] = /kDiskOfSmallFiles = "(.+)"/.exec(readFileSync('src/screenrec/assembly.h', 'utf8'));
 
-test('a record\'s line has its own time, and a tooltip only for a cut name', () => withPage({
+test('a record\'s line has the time that it is sorted by, and a tooltip only for a cut name', () => withPage({
   history_page: { ...HISTORY, items: [{ ...RECORD, created_at: CREATED - 86400, title: 'Долгое имя '.repeat(20) }, { ...RECORD, key: '/m/b', title: 'Имя' },
     { ...RECORD, key: '/m/c', title: 'Урок', kind: 'call', video_pending: true, video_error: DISK_OF_SMALL_FILES },
     { ...RECORD, key: '/m/d', title: 'Созвон', kind: 'call', call_app: 'Zoom', in_progress: true }] },
@@ -27,13 +27,30 @@ test('a record\'s line has its own time, and a tooltip only for a cut name', () 
   const [long, short] = ['Долгое', 'Имя'].map((name) => page.locator('.hrow:visible', { hasText: new RegExp(`^${name}`) }));
   const times = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
   assert.equal(await short.locator('.st i').textContent(), times.format(CREATED * 1000));
-  assert.match(await long.locator('.st i').textContent(), /^2\d дек/);
+  assert.equal(await long.locator('.st i').textContent(), times.format(RECORD.updated_at * 1000));
   for (const [row, title] of [[long, 'Долгое имя '.repeat(20).trim()], [short, '']]) {
     await row.locator('.nm').hover();
     assert.equal(await row.locator('.nm').getAttribute('title'), title);
   }
   await short.locator('.acts button').hover();
   assert.equal(await short.locator('.acts button').getAttribute('title'), 'Действия');
+}));
+
+test('a dictation can be renamed, and stands with its new time then', () => withPage({
+  history_page: { ...HISTORY, items: [...HISTORY.items, { key: 'd', kind: 'dictation', text: 'Да', target_app: 'Gedit', created_at: CREATED - 2 * 86400 }] },
+  rename_history: 'Согласие',
+}, async (page) => {
+  await page.evaluate(() => app.goHistory());
+  await page.getByRole('button', { name: 'Действия: Gedit' }).click();
+  await page.locator('.pop').getByText('Переименовать').click();
+  await page.getByRole('dialog').getByRole('textbox').fill('Согласие');
+  await page.getByRole('dialog').getByRole('button', { name: 'Переименовать' }).click();
+  const first = page.locator('.list .hrow').first();
+  await first.getByText('Согласие').waitFor();
+  assert.equal(await first.locator('.st i').textContent(), await page.evaluate(() => (
+    new Date(app.state.jobs.find(({ name }) => name === 'Согласие').updatedAt).toLocaleTimeString('ru-RU', { timeStyle: 'short' }))));
+  assert.equal(await page.evaluate(() => fake.named('rename_history')[0].title), 'Согласие');
+  await page.waitForFunction(() => document.activeElement.textContent === 'Согласие');
 }));
 
 test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {
@@ -57,25 +74,41 @@ test('files added together stay unfolded while one is taken out', () => withPage
 }));
 
 const DAY = 86400;
-const ON_DAYS = [['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
+const ON_DAYS = [['воскресенье', 0], ['понедельник', 0], ['раз', 1, 'x'], ['два', 1, 'x'], ['три', 1, 'x'], ['среда', 2], ['четверг', 3]].map(([name, day, batch]) => (
   { ...RECORD, key: `/m/${name}`, file: `/m/${name}`, batch_id: batch, created_at: CREATED - day * DAY, updated_at: CREATED - day * DAY }));
 
 test('who deletes or loads records by keys stays near, though the day, the group or the button goes', () => withPage({
   history_page: { items: ON_DAYS, total: 9, nextCursor: { createdAt: 5, file: 'f' } },
 }, async (page) => {
-  await page.evaluate(() => app.goHistory());
   const button = (name) => page.getByRole('button', { name, exact: true });
-  await button('3 файла').press('Enter');
   const isOn = (name) => page.waitForFunction((wanted) => document.activeElement.matches('.hrow .nm')
     && document.activeElement.textContent === wanted, name);
-  for (const [gone, next] of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) {
-    await button(`Удалить: ${gone}`).press('Enter');
+  const remove = async (name, next) => {
+    await button(`Удалить: ${name}`).press('Enter');
     await button('Удалить').press('Enter');
     await isOn(next);
-  }
+  };
+  await remove('воскресенье', 'понедельник');  // on the home screen, where another one joins at the end
+  await page.evaluate(() => app.goHistory());
+  await button('3 файла').press('Enter');
+  for (const step of [['понедельник', '3 файла'], ['два', 'три'], ['среда', 'четверг'], ['четверг', 'три']]) await remove(...step);
   await page.evaluate(() => { fake.replies.history_page = { hangs: true }; });
   await button('Загрузить ещё').press('Enter');
   await isOn('три');
+}));
+
+test('a list that was loaded to its end stays whole when it is read again', () => withPage({}, async (page) => {
+  const [newer, older] = [{ ...RECORD, title: 'Новая' }, { ...RECORD, key: '/m/old', file: '/m/old', title: 'Старая', created_at: 100, updated_at: 100 }];
+  await page.evaluate(async ([first, rest]) => {
+    Object.defineProperty(fake.replies, 'history_page', { get: () => (fake.named('history_page').at(-1).before ? rest : first) });
+    app.setState({ historyNext: first.nextCursor });
+    await app.stateApplied();
+    await app.backend.loadHistoryPage();
+    await app.backend.restoreHistory();  // a voice was renamed
+    app.goHistory();
+  }, [{ items: [newer], total: 2, nextCursor: { createdAt: 500, file: 'f' } }, { items: [older], total: 2, nextCursor: null }]);
+  await page.locator('.list').getByText('Старая').waitFor();
+  assert.equal(await page.getByRole('button', { name: 'Загрузить ещё' }).count(), 0);
 }));
 
 test('a search tells how much it has found, and loads more of that', () => withPage({ history_page: { ...HISTORY, total: 9 } }, async (page) => {
@@ -95,6 +128,19 @@ test('a search tells how much it has found, and loads more of that', () => withP
   assert.deepEqual((await page.evaluate(() => fake.named('history_search'))).map(({ before }) => before), [null, { createdAt: 5, file: 'f' }]);
   await page.evaluate(() => fake.emit('history:removed', { key: '/m/планёрка 1.wav' }));
   await page.locator('.count').getByText('1 запись').waitFor();
+  // The first of two searches is answered last.
+  await page.evaluate(async () => {
+    const answers = [];
+    Object.defineProperty(fake.replies, 'history_search', { get: () => new Promise((answer) => { answers.push(answer); }) });
+    const searches = ['ю', 'юг'].map((words) => app.backend.searchHistory(words));
+    app.setState({ historySearch: 'юг' });
+    for (const answer of answers.reverse()) {
+      answer({ items: [], matches: 0, nextCursor: null });
+      await new Promise(requestAnimationFrame);
+    }
+    await Promise.all(searches);
+  });
+  await page.getByText('Ничего не нашл').waitFor();
 }));
 
 test('records of a kind are shown however far down they stand', () => withPage({

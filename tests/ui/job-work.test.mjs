@@ -70,36 +70,15 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   for (let i = 0; i < 6; i += 1) await page.keyboard.press('ArrowRight');
   await page.keyboard.type('с');
   texts[4] = 'Когда ссможет выйти вторая смена?';
-  for (const key of ['Control+z', 'Backspace']) {
-    await page.keyboard.press('Enter');
-    assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
-    await page.keyboard.type('С');
-    await page.keyboard.down('Backspace');
-    await page.keyboard.down('Backspace');  // a held key stops at the cut
-    await page.keyboard.up('Backspace');
-    await page.keyboard.press(key);
-    assert.deepEqual(await written(), texts);
-  }
+  await page.keyboard.press('Enter');
+  assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
+  for (const key of ['x', 'Backspace', 'Control+z']) await page.keyboard.press(key);
+  assert.deepEqual(await written(), texts);
   await page.keyboard.press('Delete');
   texts[4] = 'Когда сможет выйти вторая смена?';
   // Two cuts, of which the last one is taken back first.
   for (const key of ['Enter', 'ArrowRight', 'Enter', 'Control+z', 'Control+z']) await page.keyboard.press(key);
   assert.deepEqual(await written(), texts);
-  // Anywhere else Backspace is only that.
-  for (const [keys, gone] of [
-    [['ArrowRight', 'Backspace'], 'м'], [['ArrowRight', 'Shift+ArrowLeft', 'Backspace'], 'м'], [['ArrowUp', 'Home', 'Backspace'], ''], [['Control+Shift+z'], ''],
-  ]) {
-    for (const key of ['Enter', ...keys]) await page.keyboard.press(key);
-    assert.equal((await written()).length, 7, keys.join());
-    await page.keyboard.type(gone);
-    await page.keyboard.press('Control+z');
-    assert.deepEqual(await written(), texts);
-  }
-  // Who has said a part to be another's means the cut.
-  await page.keyboard.press('Enter');
-  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 5, 1));
-  await page.keyboard.press('Backspace');
-  assert.equal((await written()).length, 7);
 }));
 
 test('a correction is taken back from another line, also between found words', () => withRecord({ utterances: utterances(5) }, async (page) => {
@@ -636,6 +615,22 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
+test('a first answer that was stopped leaves a line, a deleted one nothing', () => withRecord({}, async (page) => {
+  for (const [tab, ask, command] of [['Конспект', 'Сделать конспект', 'ai_summarize'], ['Чат', 'Цифры и факты', 'ai_chat']]) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByRole('button', { name: ask }).press('Enter');
+    await page.getByRole('button', { name: 'Остановить' }).press('Enter');
+    await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+    await page.getByRole('button', { name: ask }).press('Enter');
+    await page.waitForFunction((name) => fake.named(name).length === 2, command);
+    await page.evaluate(([key, kind]) => fake.emit('ai:done', { key, kind, gen: app._aiGen, ok: true, text: 'Итог' }), [KEY, tab === 'Чат' ? 'chat' : 'summary']);
+    await page.getByRole('button', { name: /^(Ответ|Конспект собран) за/ }).waitFor();
+    await page.getByRole('button', { name: /^(Очистить чат|Удалить конспект)$/ }).press('Enter');
+    await page.getByRole('dialog').getByRole('button', { name: /^(Очистить|Удалить)$/ }).click();
+    await page.waitForFunction(() => !document.querySelector('.lastrun'));
+  }
+}));
+
 test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
   for (const [tab, button, answer, command] of [
     ['Чат', 'Очистить чат', 'Очистить', 'ai_chat_clear'], ['Конспект', 'Удалить конспект', 'Удалить', 'ai_summary_clear'],
@@ -720,7 +715,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
     app.openHistoryJob(app.findJob(id).id)();
     await app.stateApplied();
     await app.stateApplied();
-    return app.state.aiChatInput;
+    return app.activeJob().aiChatInput || '';
   }, key);
   // Done anew with the model that the button names, whichever heard the record.
   await page.getByRole('tab', { name: 'Экспорт' }).click();
@@ -735,7 +730,7 @@ test('beside a record: shares, an answer\'s table, an unsent question, and the p
     app.updateJob(key, { recordId: 'later.json' });
     await app.stateApplied();
     await app.stateApplied();
-    return app.state.aiChatInput;
+    return app.activeJob().aiChatInput || '';
   }, KEY), 'Кто обещал?');
 }));
 

@@ -4,9 +4,9 @@ import test from 'node:test';
 import { recordMethods } from '../../ui/src/backend/records.js';
 import { openPage } from './app-page.mjs';
 
-async function send(accepted, { linkText = ' HTTPS://Example.org ', ...switches } = { transcribeOn: true }) {
+async function send(accepted, linkText = ' HTTPS://Example.org ') {
   const seen = { rows: [], sent: [] };
-  const app = { state: { linkText, ...switches }, findJob() {}, addError() {}, setState(patch) { Object.assign(app.state, patch); } };
+  const app = { state: { linkText }, findJob() {}, addError() {}, setState(patch) { Object.assign(app.state, patch); } };
   await {
     ...recordMethods,
     app,
@@ -24,11 +24,10 @@ test('a link gets its row under the normalised address, a refused one stays in t
   const sent = [['transcribe_url', { url: 'https://example.org/' }]];
   assert.deepEqual(await send(true), { rows: ['https://example.org/'], sent, left: '' });
   assert.deepEqual(await send(false), { rows: [], sent, left: 'HTTPS://Example.org' });
-  assert.deepEqual(await send(true, { compressOn: true }), { rows: [], sent: [], left: 'HTTPS://Example.org' });
 });
 
 test('of several links pasted at once none is dropped in silence', async () => {
-  const sent = async (linkText) => (await send(true, { transcribeOn: true, linkText })).sent.length;
+  const sent = async (linkText) => (await send(true, linkText)).sent.length;
   assert.equal(await sent('https://a.b/x HTTP://a.b/y'), 0);
   assert.equal(await sent('https://a.b/2020/https://c.d/'), 1, 'an address may hold another one');
 });

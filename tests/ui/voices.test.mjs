@@ -120,14 +120,13 @@ test('a voice has its new name at once, and the page says that its records follo
 test('a known voice gets a new name; two people become one only when the user says so', () => withPage(
   {
     history_page: { ...HISTORY, items: [{ ...RECORD, names: [...RECORD.names, 'Олег'] }] }, rename_saved_speaker: null,
-    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }, { name: 'Спикер 2' }],
+    list_speakers: [{ name: 'Анна', records: 7, last: CREATED + 9 * 86400 }, { name: 'Олег' }],
   },
   async (page) => {
     await page.evaluate(() => app.setState({ screen: 'people', historyKind: 'dictation' }));
     // A voice knows of more and later records than the list holds, and leads to them.
     await page.getByRole('button', { name: 'Записи: Анна' }).click();
     await page.getByRole('button', { name: 'Анна', exact: true, expanded: true }).waitFor();  // opens them, too, and tells so
-    assert.equal(await page.getByRole('button', { name: 'Записи: Спикер 2' }).count(), 0);  // another person in each
     assert.match((await page.locator('.prow:visible .num').allTextContents()).join(), /7,[34] янв/);
     await page.getByRole('button', { name: 'Остальные — в Истории' }).click();
     await page.waitForFunction(() => app.state.historyKind === 'all' && fake.named('history_search').at(-1)?.query === 'анна');
@@ -151,19 +150,12 @@ test('a known voice gets a new name; two people become one only when the user sa
     await answer('Один человек');
     await page.getByText('Голос переименован, имя заменено в 1 записи').waitFor();
     assert.deepEqual(await asked(), ['Олег false', 'Олег false', 'Олег true']);
-    const names = () => page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name));
-    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
-    await page.evaluate(() => {
-      fake.replies.rename_saved_speaker = { hangs: true };
-      app.backend.renameSavedSpeaker('Спикер 2', 'Марк');
-      return app.stateApplied();
-    });
-    assert.deepEqual(await names(), ['Олег', 'Спикер 2']);
+    assert.deepEqual(await page.evaluate(() => app.state.jobs[0].speakers.map(({ name }) => name)), ['Олег', 'Спикер 2']);
 
     await page.mouse.down();  // what asks by itself waits for the end of a drag
     await page.evaluate(() => {
       fake.replies.rename_saved_speaker = null;
-      return app.backend.renameSavedSpeaker('Спикер 2', 'Марк').then(() => app.stateApplied());
+      return app.backend.renameSavedSpeaker('Олег', 'Марк').then(() => app.stateApplied());
     });
     assert.equal(await page.getByRole('dialog').count(), 0);
     await page.mouse.up();

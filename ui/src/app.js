@@ -11,7 +11,7 @@ import { historyLines } from './app/history-lines.js';
 import { hotkeys } from './app/hotkeys.js';
 import { media } from './app/media.js';
 import { monitors } from './app/monitors.js';
-import { NOWHERE, navigation, placeOf } from './app/navigation.js';
+import { navigation, placeOf } from './app/navigation.js';
 import { popups } from './app/popups.js';
 import { prompts } from './app/prompts.js';
 import { reading } from './app/reading.js';
@@ -80,9 +80,9 @@ class App extends Component {
       _autoScrollTop: -1, _stickBottom: true,
       // levels
       _micOn: false, _audioMicOn: false, _micListShown: false,
-      ...NOWHERE, _typed: {}, _buttons: 0, _pressed: {}, _stoppedAt: 0,
+      _rows: [], _rowsOver: [], _typed: {}, _buttons: 0, _pressed: {}, _stoppedAt: 0,
       // AI runs
-      _aiGen: 0, _questions: new Map(),
+      _aiGen: 0,
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -168,7 +168,6 @@ class App extends Component {
     }
     const row = this.activeJob();
     if (!row) return;
-    this.swapQuestion(row);
     this.followRecognition(row);
     this.centreSpokenLine(row);
     this.repaintAnswer();

@@ -30,10 +30,10 @@ export class Backend {
     this._hlsLoad = null;
     this._heldFiles = null;  // that the next question is about
     this._askedFiles = null;
-    this._historyCursor = null;
     this._historyLoading = false;
     this._headSyncing = false;
     this._headSyncAt = 0;
+    this._searches = 0;
     this._historyWrites = new Map();
     this._dragsFiles = false;
     this._scansEnded = 0;

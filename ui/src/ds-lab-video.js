@@ -1,8 +1,8 @@
 // The video editor's sections of the design stand.
 import {
   BG_PRESETS, LANE_ICON_W, cursorGlyph, exportFooter, filterError, filterRow, fxAddRow, fxListRow, iconBtn, laneBlock, laneRow, offsetPad,
-  ratioTile, slider, swatch, timelinePlayhead, timelineRuler, timelineScale, timelineStrip, timelineTip, toolBtn, trimHandle,
-  zoomButtons,
+  ratioTile, slider, swatch, timelineLane, timelinePlayhead, timelineRuler, timelineScale, timelineStrip, timelineTip, toolBtn, trimHandle,
+  zoomBlock, zoomButtons,
 } from './ds-video.js';
 import { btn, groupHead, mainBtn, rangeRow, segmentBar, toggle } from './ds.js';
 import { Component, html } from './util.js';
@@ -37,6 +37,7 @@ function timelines() {
   const { x } = timelineScale(LENGTH, WIDTH);
   const whole = { ms: LENGTH, width: WIDTH };
   const trim = { start: at(0, 6), end: at(4, 18) };
+  const zoom = (from, to, look) => zoomBlock({ x: x(from), w: x(to) - x(from), onClick: nothing, ...look });
   const edited = timelineStrip({
     ...whole, trim, tiles: thumbnails(27), splits: [at(2, 30), at(3, 6)], selected: { from: at(2, 30), to: at(3, 6), label: '0:36,0' },
     cuts: [{ from: at(1, 32), to: at(2, 5), short: '0:33,0', onRestore: nothing }], speeds: [{ from: at(3, 6), to: at(3, 40), speed: 4, mute: true }],
@@ -46,6 +47,10 @@ function timelines() {
     track(WIDTH,
       timelineRuler({ ...whole, hideAt: x(trim.start) }), timelineTip({ x: x(trim.start), text: frameText(trim.start), width: WIDTH, stem: 'var(--accent)' }),
       html`<div class="tl-film">${edited}${['start', 'end'].map((side) => trimHandle({ side, x: x(trim[side]), time: trim[side], dragging: side === 'start' }))}</div>`,
+      html`<div style=${timelineLane(20)}>${[
+        zoom(at(0, 20), at(0, 38), { text: '×1,8', on: true }), zoom(at(0, 55), at(1, 25), { text: '×1,8 авто', auto: true }),
+        zoom(at(3, 15), at(3, 45), { text: '×1,8 авто', auto: true, off: true }),
+      ]}</div>`,
       timelinePlayhead({ x: x(at(0, 42)) })),
     track(WIDTH, timelineStrip(whole)),
     track(WIDTH, timelineStrip({ ...whole, tiles: thumbnails(22), stillMs: at(3, 34) })),

@@ -51,7 +51,7 @@ float line(vec2 q, float f, out float level) {
   float pace = linePhase * (.38 + .2 * f), ripple = 4. + 5. * f;
   float swell = .75 + .25 * sin(linePhase * .21 + f * 5.);
   float y = sin(q.x * ripple + pace + f * 2.1) + .35 * sin(q.x * ripple * 2.1 - pace * 1.3 + f * 4.);
-  y *= (.055 * t_wave + t_waveRush * level * .62) * taper * swell;
+  y *= (.055 * t_wave + t_waveRush * level) * taper * swell;
   float thick = .045 + .02 * (1. - amp), away = abs(q.y - y);
   float core = smoothstep(thick * .85, thick * .1, away), halo = exp(-away * away / (thick * thick * 6.));
   return (core * .85 + halo * .3) * smoothstep(0., .35, taper);

@@ -77,7 +77,7 @@ void main() {
   float curtain = fractal(vec2(p.x * 2.0 + u_time * 0.15, p.y * 0.6 - u_time * 0.05) + SEED);
   float band = fractal(vec2(p.x * 3.5 - u_time * 0.1, curtain * 2.0));
   float glow = smoothstep(0.15, 0.85, band) * (1.0 - abs(p.y) * 0.7);
-  vec3 c = (palette(0.2 + 0.75 * glow) - 0.5) * 1.6 + 0.5;   // the darkest curtain stays blue, never black
+  vec3 c = (palette(glow) - 0.5) * 1.6 + 0.5;
   c = turnHue(c, 0.12) + (grain(gl_FragCoord.xy + vec2(SEED * 17.0, SEED * 31.0)) - 0.5) * 0.03;
   gl_FragColor = vec4(clamp(c, 0.0, 1.0), 1.0);
 }`;

@@ -146,7 +146,7 @@ function missingPicture(app, v) {
 export function renderVideoPlayer(app, v) {
   const { floating, src, showsSource, pictureMissing } = app.player.state;
   if (!floating) return null;
-  return html`<div class="miniplayer" style=${v.videoPlayerStyle} onClick=${app.stop}>
+  return html`<div class="miniplayer" data-row="film" style=${v.videoPlayerStyle} onClick=${app.stop}>
     ${src ? playerSlot(app.player, { floating, style: v.videoElementStyle }) : html`<div class="loading">Загрузка…</div>`}
     ${showsSource && !pictureMissing && html`<span class="source">Показан исходник</span>`}
     ${pictureMissing && missingPicture(app, v)}

@@ -113,15 +113,12 @@ export const INITIAL_STATE = {
   openBatches: {},
   historySearch: '',
   voiceAtWork: '',  // whose new name is on its way into all records
-  historySearched: '', // the last words that the archive has answered, and their kind
-  historySearchedKind: 'all',
-  historySearchMatches: 0,
-  historySearchNext: null,  // where its answer goes on
+  historyFound: null,  // the archive's last answer: {query, kind, matches, next}
   historyKind: 'all',
   historyKinds: [],  // that the archive has
   historyOpenId: null,
   historyTotal: 0,
-  historyNext: null,  // where the list goes on
+  historyNext: undefined,  // where the list goes on; null at its end
   jobs: [],
   speakerDrag: null,
   flashLineIdx: null,
@@ -188,7 +185,6 @@ export const INITIAL_STATE = {
   aiTestResult: '',
   aiTestFailed: false,
   aiPromptDraft: null,
-  aiChatInput: '',
   aiPromptPick: '',
   aiOwnSummary: '',
   aiCloudProvider: '',

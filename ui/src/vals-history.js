@@ -1,5 +1,5 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
-import { isRunning } from './backend/rows.js';
+import { isRunning, touchedAt } from './backend/rows.js';
 import { basename, plural } from './format.js';
 import { recordLine } from './record-cache.js';
 import { fold } from './util.js';
@@ -73,7 +73,7 @@ function batchRow(app, run, parts) {
 function dayGroups(app, jobs) {
   const days = new Map();
   for (const job of jobs) {
-    const day = new Date(job.updatedAt || job.createdAt).setHours(0, 0, 0, 0);
+    const day = new Date(touchedAt(job)).setHours(0, 0, 0, 0);
     if (!days.has(day)) days.set(day, []);
     days.get(day).push(job);
   }
@@ -133,13 +133,12 @@ export function archiveQuery({ historySearch, historyKind, historyNext }) {
   return historyKind !== 'all' && historyNext ? '' : null;
 }
 
-const isAnswered = (state) => state.historySearched === archiveQuery(state) && state.historySearchedKind === state.historyKind;
+/** What the archive has answered to the words and the kind that stand there now. */
+const answerOf = (state) => (state.historyFound?.query === archiveQuery(state) && state.historyFound.kind === state.historyKind
+  ? state.historyFound : null);
 
 /** Where the list, or the answer of the search, goes on. */
-function listEnd(state) {
-  if (archiveQuery(state) === null) return state.historyNext;
-  return isAnswered(state) ? state.historySearchNext : null;
-}
+const listEnd = (state) => (archiveQuery(state) === null ? state.historyNext : answerOf(state)?.next);
 
 /**
  * Records that the list has reached. A search brings single older ones along; without their neighbours they would pass for
@@ -151,16 +150,19 @@ function reachedJobs(state) {
 }
 
 /** How many records fit the search. Once all of them are loaded the list itself tells, also after some are deleted. */
-const matchesOf = (state, passing) => (state.historySearchNext ? Math.max(state.historySearchMatches, passing) : passing);
+function matchesOf(state, passing) {
+  const found = answerOf(state);
+  return found?.next ? Math.max(found.matches, passing) : passing;
+}
 
 /** What the list lacks, and how it comes: of a search the next ones that fit. */
 function listEndVals({ state, backend }, jobs, passing) {
   const { historyTotal } = state;
-  const hasMore = !!listEnd(state);
+  const historyHasMore = !!listEnd(state);
   if (archiveQuery(state) === null) {
     return {
-      historyHasMore: hasMore,
-      historyCutLabel: hasMore && jobs.length && jobs.length < historyTotal
+      historyHasMore,
+      historyCutLabel: historyHasMore && jobs.length && jobs.length < historyTotal
         ? `Загружено ${plural(jobs.length, 'запись', 'записи', 'записей')} из ${historyTotal}. Поиск идёт по всему архиву; `
           + 'старые записи можно загрузить ниже.' : '',
       loadMoreHistory: () => backend.loadHistoryPage(),
@@ -168,7 +170,7 @@ function listEndVals({ state, backend }, jobs, passing) {
   }
   const matches = matchesOf(state, passing);
   return {
-    historyHasMore: hasMore,
+    historyHasMore,
     historyCutLabel: `Показано ${passing} из ${plural(matches, 'найденной записи', 'найденных записей', 'найденных записей')}.`,
     loadMoreHistory: () => backend.loadMoreFound(),
   };
@@ -178,7 +180,7 @@ function listEndVals({ state, backend }, jobs, passing) {
 function countLabel(state, passing) {
   const one = (count) => plural(count, 'запись', 'записи', 'записей');
   if (state.historyKind === 'all' && !state.historySearch.trim()) return one(Math.max(state.historyTotal, state.jobs.length));
-  return one(isAnswered(state) ? matchesOf(state, passing) : passing);
+  return one(matchesOf(state, passing));
 }
 
 export function historyVals(app) {
@@ -189,7 +191,7 @@ export function historyVals(app) {
   const passing = reached.filter((job) => kindFilter(historyKind).matches(job) && isFound(job, query)).sort(historyOrder);
   const filtered = !!query || historyKind !== 'all';
   // Until the archive has answered, an empty list doesn't mean that there is nothing.
-  const searching = !passing.length && archiveQuery(state) !== null && !isAnswered(state);
+  const searching = !passing.length && archiveQuery(state) !== null && !answerOf(state);
   return {
     historyEmpty: !jobs.length && !state.historyLoading,
     historyNoResults: jobs.length > 0 && filtered && !passing.length && !searching,

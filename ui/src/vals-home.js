@@ -1,5 +1,5 @@
 // Values of the home screen.
-import { isRunning } from './backend/rows.js';
+import { isRunning, touchedAt } from './backend/rows.js';
 import { waitsForLine } from './backend/system.js';
 import { capFirst, fmtShortDate, plural } from './format.js';
 import { recordLine } from './record-cache.js';
@@ -98,13 +98,11 @@ function recordButton(app, { callsRecording, platform }) {
     : { recording: false, label: 'Записать', short: 'Запись', hint: 'Записать экран, окно или область', onClick: app.openCapture };
 }
 
-const lastTouched = (job) => job.updatedAt || job.createdAt || 0;
-
 /** No heading tells the day here: the time of day alone would be taken for today's. */
 function recentLine(app, job) {
   const line = recordLine(app, job);
-  const isOfToday = new Date(job.createdAt).toDateString() === new Date().toDateString();
-  return isOfToday ? line : { ...line, dateLabel: fmtShortDate(job.createdAt) };
+  const isOfToday = new Date(touchedAt(job)).toDateString() === new Date().toDateString();
+  return isOfToday ? line : { ...line, dateLabel: fmtShortDate(touchedAt(job)) };
 }
 
 export function homeVals(app) {
@@ -112,7 +110,7 @@ export function homeVals(app) {
   const components = componentVals(app, state);
   const live = (job) => isRunning(job) || job.status === 'recording';
   const now = state.jobs.filter(live).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
-  const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => lastTouched(b) - lastTouched(a));
+  const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => touchedAt(b) - touchedAt(a));
   return {
     ...homeLists(app, state),
     ...components,

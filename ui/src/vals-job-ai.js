@@ -45,7 +45,7 @@ function runVals(app, state, key) {
     thinks: !!stream?.think && !stream.text,
     answers: !!stream?.text,
     pct: state.aiPhase !== 'reduce' && TOLD_PHASES.includes(state.aiPhase) ? state.aiPct : null,
-    asked: state.aiKind === 'chat' ? app._aiLastAsk || '' : '',
+    asked: app._question?.shown,
   };
 }
 
@@ -107,7 +107,7 @@ function choiceVals(app, state) {
   const picked = aiPromptPick || ai?.default_prompt || 'summary';
   const start = () => {
     app.closeAnchored();
-    return aiOwnSummary.trim() ? app.runOwnSummary() : app.startAi('summary');
+    return app.runOwnSummary();
   };
   return {
     prompts: (ai?.prompts || []).filter(({ kind }) => !kind || kind === 'summary' || kind === 'both').map((prompt) => ({
@@ -202,7 +202,7 @@ export function jobAiVals(app, state, job, lines) {
   if (mode === 'chat') {
     Object.assign(values.jobAi, {
       messages: job.ai?.chat || [], edit: editVals(app, state, job, key), commands: commandVals(app, state),
-      model: modelVals(app, state), last: lastRunVals(state, key, 'chat'), input: state.aiChatInput, listens: !!state.chatMicOn,
+      model: modelVals(app, state), last: lastRunVals(state, key, 'chat'), input: job.aiChatInput || '', listens: !!state.chatMicOn,
     });
   }
   return values;

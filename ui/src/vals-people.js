@@ -1,5 +1,6 @@
 // Values of the people screen: the voices the application knows and the records they speak in.
-import { isAnybody, nameKey } from './app/speakers.js';
+import { nameKey } from './app/speakers.js';
+import { touchedAt } from './backend/rows.js';
 import { fmtDurationWords, fmtShortDate } from './format.js';
 
 const byName = new Intl.Collator('ru', { numeric: true });
@@ -9,7 +10,6 @@ const COLUMNS = [
   { key: 'date', label: 'Последняя', descendingFirst: true },
 ];
 
-const touchedAt = (job) => job.updatedAt || job.createdAt || 0;
 /** A record and its compressed copy have one source. */
 const sourceKey = (job) => String(job.baseKey || job.file || job.id).replace(/_compressed(\s\(\d+\))?$/i, '');
 
@@ -19,7 +19,6 @@ function recordsByVoice(jobs) {
   const voices = new Map();
   for (const job of [...jobs].sort((a, b) => touchedAt(b) - touchedAt(a))) {
     for (const { name } of job.speakers || []) {
-      if (isAnybody(name)) continue;
       const key = nameKey(name);
       if (!voices.has(key)) voices.set(key, new Map());
       const records = voices.get(key);

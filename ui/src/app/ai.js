@@ -1,7 +1,6 @@
 // Language-model work on a record: summaries and the chat, and what its corrections (ai-edit.js) share. One run at a time;
 // its generation number travels to the back end and back, so late events of an old run are dropped.
-import { settingOf } from '../backend/config.js';
-import { matchesJobKey, recordId } from '../backend/rows.js';
+import { recordId } from '../backend/rows.js';
 import { clockLabel, errorText } from '../format.js';
 import { aiReady } from '../language-models.js';
 import { growingMarkdown } from '../md.js';
@@ -14,15 +13,9 @@ const PAINT_SHARE = 0.05;
 const paintPause = () => (document.documentElement.classList.contains('plain-glass') ? 120 : 40);
 export const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
-/** State field of a summary option: its settings key. */
-const AI_OPT_KEYS = Object.fromEntries([
-  'aiOptTimestamps', 'aiOptSpeakers', 'aiOptActions', 'aiOptSections', 'aiOptBullets', 'aiOptLang', 'aiOptAutostart',
-].map((name) => [name, settingOf(name)]));
-
 export const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
 const newStream = (key, kind) => ({ key, kind, text: '', think: '', markdown: growingMarkdown() });
-const nowSec = () => Math.floor(Date.now() / 1000);
 
 export const ai = {
   // ---- modes and options -------------------------------------------------------------------
@@ -36,21 +29,7 @@ export const ai = {
     if (mode === 'summary') this.autoSummarize(row.id);
   },
 
-  toggleAiOpt(name) {
-    this.setState((state) => {
-      const on = !state[name];
-      this.backend.setConfig(AI_OPT_KEYS[name], on);
-      return { [name]: on };
-    });
-  },
-
-  setAiOpts(patch) {
-    for (const [name, value] of Object.entries(patch)) {
-      if (Object.hasOwn(AI_OPT_KEYS, name)) this.backend.setConfig(AI_OPT_KEYS[name], value);
-    }
-    this.setState(patch);
-  },
-  setAiLang(lang) { this.setAiOpts({ aiOptLang: lang }); },
+  toggleAiOpt(name) { this.flipSwitch(name); },
 
   aiOptions() {
     const { state } = this;
@@ -67,12 +46,12 @@ export const ai = {
 
   pickAiPrompt(id) { this.setState({ aiPromptPick: id, aiOwnSummary: '' }); },
 
-  aiSummaryRequest() {
-    if (this._aiOnceBody) return 'Конспект по моему описанию';
+  promptTitle(id) { return this.state.ai?.prompts?.find((prompt) => prompt.id === id)?.title; },
+
+  aiSummaryRequest(body) {
+    if (body) return 'Конспект по моему описанию';
     const { ai: settings, aiPromptPick } = this.state;
-    const id = aiPromptPick || settings?.default_prompt || 'summary';
-    const prompt = (settings?.prompts || []).find((item) => item.id === id);
-    return `Конспект: ${prompt?.title || 'краткое содержание'}`;
+    return `Конспект: ${this.promptTitle(aiPromptPick || settings?.default_prompt || 'summary') || 'краткое содержание'}`;
   },
 
   // ---- starting ----------------------------------------------------------------------------
@@ -90,12 +69,11 @@ export const ai = {
   /** Everything a new run starts with; returns its generation. */
   beginAiRun(key, kind, request, gen = this._aiGen + 1) {
     this._aiStream = newStream(key, kind);
-    this._aiShown = '';
     this._stickAiBottom = true;
     this._aiGen = gen;
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
-      aiError: '', ...(kind === 'chat' ? { aiChatInput: '' } : {}), ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
+      aiError: '', ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
     });
     if (kind !== 'edit') this.aiBeginSteps(request);
     return this._aiGen;
@@ -111,30 +89,28 @@ export const ai = {
   /** A run reads the record and the settings from the disk. */
   writtenForAi(id) { return Promise.all([this.flushHistoryEdits(id), this.backend.afterWrites(() => {})]); },
 
-  async startAi(kind) {
+  /** A question may be a ready command, and a summary follow words of the user's own. */
+  async startAi(kind, { promptId = '', body = '' } = {}) {
     if (this.state.aiRunning) {
-      this._aiChatPrompt = '';
       this.addInfo(WAIT_TEXT);
       return;
     }
     const row = this.activeJob();
-    if (!row) return;
-    const key = recordId(row);
     const isChat = kind === 'chat';
-    const question = isChat ? this.state.aiChatInput.trim() : '';
-    const prompt = isChat ? this._aiChatPrompt : this.state.aiPromptPick;
-    if (isChat && !question && !prompt) return;
-    this._aiTyped = question;
-    const request = isChat ? '' : this.aiSummaryRequest();
-    const body = isChat ? '' : this._aiOnceBody;
-    this._aiChatPrompt = '';
-    if (!isChat) this._aiOnceBody = '';
-    const gen = this.beginAiRun(key, kind, request);
+    const question = isChat ? this.typedQuestion() : '';
+    if (!row || (isChat && !question && !promptId)) return;
+    const key = recordId(row);
+    const { aiPromptPick } = this.state;
+    const gen = this.beginAiRun(key, kind, isChat ? '' : this.aiSummaryRequest(body));
+    if (isChat) {
+      this._question = { key, typed: question, shown: question || this.promptTitle(promptId) || 'Промпт' };
+      this.updateJob(key, { aiChatInput: '' });
+    }
     try {
       await this.writtenForAi(row.id);
       if (gen !== this._aiGen) return;
-      if (isChat) await this.backend.aiChat(key, gen, question, prompt, this.aiOptions(), '');
-      else await this.backend.aiSummarize(key, gen, prompt, this.aiOptions(), '', body || null);
+      if (isChat) await this.backend.aiChat(key, gen, question, promptId, this.aiOptions(), '');
+      else await this.backend.aiSummarize(key, gen, aiPromptPick, this.aiOptions(), '', body);
     } catch (error) {
       this.failAiRun(gen, key, error);
     }
@@ -142,51 +118,30 @@ export const ai = {
 
   /** The program summarises by itself what has just been transcribed. A question that came a moment too late goes back. */
   followAi({ key, kind, gen }) {
-    this.setState((state) => (state.aiRunning && state.aiKind === 'chat'
-      ? { aiChatInput: state.aiChatInput || this._aiTyped } : null));
+    this.giveQuestionBack();
     this.beginAiRun(key, kind, 'Конспект по готовности расшифровки', gen);
   },
 
-  runAiPrompt(id) {
-    const typed = this.state.aiChatInput.trim();
-    const prompt = (this.state.ai?.prompts || []).find((item) => item.id === id);
-    this._aiChatPrompt = id;
-    if (!this.state.aiRunning) this._aiLastAsk = typed || prompt?.title || 'Промпт';
-    return this.startAi('chat');
-  },
-
-  submitAiChat() {
-    const question = this.state.aiChatInput.trim();
-    if (!question) return undefined;
-    if (!this.state.aiRunning) this._aiLastAsk = question;
-    return this.startAi('chat');
-  },
-
-  runOwnSummary() {
-    const body = this.state.aiOwnSummary.trim();
-    if (!body) return undefined;
-    if (!this.state.aiRunning) this._aiOnceBody = body;
-    return this.startAi('summary');
-  },
+  runAiPrompt(promptId) { return this.startAi('chat', { promptId }); },
+  submitAiChat() { return this.startAi('chat'); },
+  runOwnSummary() { return this.startAi('summary', { body: this.state.aiOwnSummary.trim() }); },
 
   // ---- the answer as it comes --------------------------------------------------------------
 
   /** Tokens go straight into their element: a state change for each would rebuild the whole page. */
-  pushAiDelta({ key, kind, text = '', reasoning = '' }) {
-    const stream = this._aiStream;
-    const next = stream && stream.key === key && stream.kind === kind ? stream : newStream(key, kind);
-    this._aiStream = next;
-    if (reasoning && !next.think && !next.text) this.aiStep('Размышляет');
+  pushAiDelta({ key, kind, text, reasoning }) {
+    const stream = this._aiStream ??= newStream(key, kind);
+    if (reasoning && !stream.think && !stream.text) this.aiStep('Размышляет');
     // Of an answer that began before this window was opened only the rest comes; its end brings all of it.
-    if (text && !next.text && !this.state.aiStartedAt) next.text = '…';
-    next.text += text || '';
-    next.think += reasoning || '';
+    if (text && !stream.text && !this.state.aiStartedAt) stream.text = '…';
+    stream.text += text || '';
+    stream.think += reasoning || '';
     this.paintSoon();
-    const shown = next.text ? 'answer' : 'thinking';
-    if (this._aiShown === shown) return;
+    const shows = stream.text ? 'answer' : 'thinking';
+    if (stream.shows === shows) return;
     // The element for it comes with this drawing, and its first words with it.
-    this._aiShown = shown;
-    if (next.text) this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
+    stream.shows = shows;
+    if (stream.text) this.aiStep(kind === 'chat' ? 'Пишет ответ' : 'Пишет конспект');
     this.forceUpdate();
   },
 
@@ -229,10 +184,7 @@ export const ai = {
 
   onAiProgress({ phase, pct, note, detail, step }) {
     // What an attempt at the whole text wrote before it broke off doesn't belong to the answer.
-    if (phase === 'map' && this._aiStream?.text) {
-      this._aiStream = newStream(this._aiStream.key, this._aiStream.kind);
-      this._aiShown = '';
-    }
+    if (phase === 'map' && this._aiStream?.text) this._aiStream = newStream(this._aiStream.key, this._aiStream.kind);
     this.setState({
       aiPhase: phase || '', aiPct: Math.round((pct || 0) * 100), aiNote: note || '',
       ...(detail ? { aiPlan: detail } : {}),
@@ -273,14 +225,10 @@ export const ai = {
   aiEndSteps(status) {
     clearInterval(this._aiClock);
     const think = this._aiStream?.think || '';
+    if (status === 'ok') this._question = null;
+    else this.giveQuestionBack();
     this.setState((state) => {
       const ended = { aiSteps: [], aiPlan: '', aiStartedAt: 0, aiLastRunOpen: false };
-      // A question without an answer goes back into its field.
-      if (status !== 'ok' && state.aiKind === 'chat') {
-        const isShown = (this._questionKey ?? state.aiKey) === state.aiKey;
-        if (isShown) ended.aiChatInput = state.aiChatInput || this._aiTyped || '';
-        else this._questions.set(state.aiKey, this._questions.get(state.aiKey) || this._aiTyped);
-      }
       if (!state.aiStartedAt) return ended;
       return {
         ...ended,
@@ -297,24 +245,23 @@ export const ai = {
   // ---- the end of a run --------------------------------------------------------------------
 
   finishAi(payload) {
-    const { key, kind, ok, code, error } = payload;
-    const content = payload.text || this._aiStream?.text || '';
+    const { key, kind, ok, code, error, text } = payload;
     const failure = ok ? payload.broken || '' : errorText(error, 300);
     this.aiEndSteps(!failure ? 'ok' : code === 'cancelled' ? 'cancelled' : 'error');
     this._aiStream = null;
     this.setState({ ...IDLE, aiError: failure, aiErrorKey: failure && key });
     if (!ok) return;
     // An answer is read out without the marks of its layout.
-    if (!failure) this.say(kind === 'chat' ? content.replace(/[*#`|]/g, '') : 'Конспект готов');
+    if (!failure) this.say(kind === 'chat' ? text.replace(/[*#`|]/g, '') : 'Конспект готов');
     if (payload.saved === false) this.addWarn('Ответ готов, но не сохранился в записи. Скопируйте его, пока он на экране.');
     if (kind === 'chat') {
-      this.updateJob(key, (row) => ({
-        ...row, ai: { ...row.ai, chat: [...(row.ai?.chat || []), ...this.chatTurn(payload, content)] },
-      }));
+      const { asked, at } = payload;
+      const turn = [{ role: 'user', content: asked, at }, { role: 'assistant', content: text, at }];
+      this.updateJob(key, (row) => ({ ...row, ai: { ...row.ai, chat: [...(row.ai?.chat || []), ...turn] } }));
       return;
     }
     const summary = {
-      text: content, created_at: payload.createdAt || nowSec(), model: payload.model, provider: payload.provider,
+      text, created_at: payload.createdAt, model: payload.model, provider: payload.provider,
       prompt_id: payload.promptId, source_chars: payload.sourceChars,
     };
     if (payload.stored === false) this.setState({ aiPiece: { key, summary } });
@@ -333,11 +280,6 @@ export const ai = {
     this.dismissAiPiece();
   },
   dismissAiPiece() { this.setState({ aiPiece: null, aiError: '' }); },
-
-  chatTurn({ asked }, content) {
-    const at = nowSec();
-    return [{ role: 'user', content: asked || this._aiLastAsk || '', at }, { role: 'assistant', content, at }];
-  },
 
   cancelAi(e) {
     if (e?.detail && this._isSecondClick) return;  // the first one has begun the answer
@@ -367,24 +309,23 @@ export const ai = {
         if (await this.backend.aiClear(recordId(row), kind) === undefined) return;
         const cleared = isChat ? { chat: [] } : { summary: undefined };
         this.updateJob(row.id, (now) => ({ ...now, ai: { ...now.ai, ...cleared } }));
+        this.setState({ aiLastRun: null });
       },
     });
   },
 
   // ---- the chat field ----------------------------------------------------------------------
 
-  /** A question that wasn't sent waits with its record. */
-  swapQuestion(row) {
-    const key = recordId(row);
-    const before = this._questionKey ?? key;
-    this._questionKey = key;
-    if (matchesJobKey(row, before)) return;  // its record may have come just now
-    this._questions.set(before, this.state.aiChatInput);
-    const aiChatInput = this._questions.get(key) || '';
-    if (aiChatInput !== this.state.aiChatInput) this.setState({ aiChatInput });
-  },
+  /** What is typed and not sent waits with its record. */
+  onAiChatInput(e) { this.updateJob(this.state.activeJobId, { aiChatInput: e.target.value }); },
+  typedQuestion() { return (this.activeJob()?.aiChatInput || '').trim(); },
 
-  onAiChatInput(e) { this.setState({ aiChatInput: e.target.value }); },
+  /** One without an answer goes back into its field. */
+  giveQuestionBack() {
+    const { key, typed } = this._question || {};
+    this._question = null;
+    if (typed) this.updateJob(key, (row) => ({ ...row, aiChatInput: row.aiChatInput || typed }));
+  },
 
   onAiChatKey(e) {
     if (e.key !== 'Enter' || e.shiftKey || e.isComposing) return;
@@ -409,15 +350,12 @@ export const ai = {
     if (left && this.state.chatMicOn) this.toggleChatMic();
   },
 
-  chatNow() { return { typed: this.state.aiChatInput.trimEnd(), key: this._questionKey }; },
+  chatNow() { return { typed: this.typedQuestion(), key: recordId(this.activeJob()) }; },
 
   /** Each event brings the whole heard text anew; what was typed before it stays. The last one may find another record open. */
   setChatDictated(text, final) {
     const { typed, key } = this._chatBefore ??= this.chatNow();
-    const question = [typed, text].filter(Boolean).join(' ');
-    const row = this.activeJob();
-    if (row && key && !matchesJobKey(row, key)) this._questions.set(key, question);
-    else this.setState({ aiChatInput: question });
+    this.updateJob(key, { aiChatInput: [typed, text].filter(Boolean).join(' ') });
     if (final) this._chatBefore = null;
   },
 };

@@ -105,25 +105,30 @@ export const frame = {
     if (this.videoEd.onKey(e)) return;
     if (isTab(e)) tabRound(e);
     // By the physical key: the Russian layout gives another letter.
-    if (e.code === 'KeyF' && (e.ctrlKey || e.metaKey) && !e.altKey) {
-      const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;
-      if (!field) return;
-      e.preventDefault();
-      this.closePops();  // they may lie over the field, as the panel does
-      this.setState({ jobSidebarOpen: false });
-      this.focusFind(field);
-      return;
-    }
+    const key = (e.ctrlKey || e.metaKey) && !e.altKey ? `Ctrl+${e.code}` : e.key;
     const isField = e.target.closest?.(TEXT_FIELDS);
-    if (e.code === 'KeyA' && (e.ctrlKey || e.metaKey) && !e.altKey && !isField) {
+    if (key === 'Ctrl+KeyF') this.openFind(e);
+    if (key === 'Ctrl+KeyA' && !isField) {
       // Everything would be the whole window, with its buttons.
       e.preventDefault();
       this.shownText()?.selectAll();
     }
     // Not every desktop's tray can be reached by keys, and closing the window may leave the program running there.
-    if (e.code === 'KeyQ' && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey) this.quit();
-    if (e.key === 'F2' && !isField) this.shownText()?.correctHere();
-    if (e.key !== 'Escape' || e.isComposing) return;
+    if (key === 'Ctrl+KeyQ' && !e.shiftKey) this.quit();
+    if (key === 'F2' && !isField) this.shownText()?.correctHere();
+    if (key === 'Escape' && !e.isComposing) this.closeTopmost();
+  },
+
+  openFind(e) {
+    const field = { job: this.findInputRef, history: this.historySearchRef }[this.state.screen]?.current;
+    if (!field) return;
+    e.preventDefault();
+    this.closePops();  // they may lie over the field, as the panel does
+    this.setState({ jobSidebarOpen: false });
+    this.focusFind(field);
+  },
+
+  closeTopmost() {
     const { anchorPop, navDropdownOpen, aiSetupOpen, jobSidebarOpen } = this.state;
     if (anchorPop || navDropdownOpen) this.setState({ anchorPop: null, navDropdownOpen: false });
     else if (aiSetupOpen) this.aiSetupClose();

@@ -1,6 +1,6 @@
 // What a line of the record list shows, and its menu.
-import { isFinishing, isRunning, waitsForModels } from '../backend/rows.js';
-import { basename, fmtShortDate, fmtTime, joined, mmss0, plural } from '../format.js';
+import { isFinishing, isRunning, touchedAt, waitsForModels } from '../backend/rows.js';
+import { basename, fmtTime, joined, mmss0, plural } from '../format.js';
 import { programLook } from '../styles.js';
 
 const PREVIEW_LINES = 5;
@@ -13,10 +13,6 @@ const PHASES = {
 const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
 
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
-
-/** The time of the record itself. A later edit moves it to another day, where its own day says more. */
-const madeAt = ({ createdAt, updatedAt }) => (new Date(createdAt).toDateString() === new Date(updatedAt || createdAt).toDateString()
-  ? fmtTime(createdAt) : fmtShortDate(createdAt));
 
 /** What a running job does now and how far it is, in percent. */
 export function jobPhase(row) {
@@ -90,7 +86,7 @@ export const historyLines = {
       iconFilm: !isCall && row.mode === 'compress',
       ...(isCall ? this.callMark(row) : { screenIcon: '', badge: null }),
       modeLabel: isCall ? this.callModeLabel(row) : MODES[row.mode] || MODES.transcribe,
-      dateLabel: madeAt(row),
+      dateLabel: fmtTime(touchedAt(row)),
       sizeBits: joined(row.audioDuration, row.compressedInfo),
       statusLabel: status.find(([applies]) => applies)[1](),
       progressPct: Math.round(pct),
@@ -157,7 +153,7 @@ export const historyLines = {
       preview: isLong ? `${lines.slice(0, PREVIEW_LINES).join('\n').slice(0, PREVIEW_LENGTH).trimEnd()}…` : fullText,
       fullText,
       modeLabel: facts || 'Диктовка',
-      dateLabel: fmtTime(row.createdAt),
+      dateLabel: fmtTime(touchedAt(row)),
       sizeBits: row.audioDuration || '',
       statusLabel: row.inserted ? 'Готово' : 'Не вставилось',
       isError: !row.inserted,

@@ -97,6 +97,8 @@ export const history = {
           ...now, name: title || now.defaultName || now.name, customTitle: title || '', updatedAt: Date.now(),
         }));
         this.addToast(title ? 'Запись переименована' : 'Вернул прежнее имя');
+        await this.stateApplied();
+        this.followRow(this.findJob(recordId(row))?.name);
       },
     });
   },
@@ -107,7 +109,7 @@ export const history = {
       const row = this.findJob(id);
       if (!row) return;
       // A failed first run left nothing on disk; its key alone could name an older record of the same file.
-      if (!row.baseKey && !row.histTs && !row.historySaved) {
+      if (!row.baseKey && !row.histTs) {
         this.forgetRow(row);
         return;
       }

@@ -12,13 +12,33 @@ const isFocusLost = () => (document.activeElement === document.body || document.
   && !document.querySelector('.popup');
 
 /**
- * The lines of lists: records, known voices, speakers of a record; a number between its buttons, which rest at its ends; a
- * search and a question, whose buttons need words; and the buttons over a picture, which can't have the focus while it fills
- * the screen.
+ * What holds controls that belong together says what it is (`data-row`): a line of a list, a field with its buttons, a panel. Of
+ * each around the element: the screen it stands in, and those of its kind behind it.
  */
-const ROWS = '.hrow, .person, .spk, .stepper, .search, .ssearch, .composer, .vid .over';
-/** Where the focus was, for when that goes. */
-export const NOWHERE = { _focusedPanel: null, _rowsNear: [], _rowsAfter: null, _renamedTo: null };
+function rowsAround(element) {
+  const row = element?.closest('[data-row]');
+  if (!row) return [];
+  const screen = row.closest('main > *') || row.parentElement;
+  const place = { row, screen, kind: `[data-row="${row.dataset.row}"]` };
+  const all = [...screen.querySelectorAll(place.kind)];
+  return [{ ...place, behind: all.slice(all.indexOf(row) + 1) }, ...rowsAround(row.parentElement)];
+}
+
+/** The part of a row that takes the focus as a whole, else its first control. */
+const entryOf = (row) => [...row.querySelectorAll('[tabindex="-1"]:not(button)')].find(isReachable) || reachableIn(row)[0];
+
+/**
+ * In the row itself, else in the next one of its kind, else in the one before. The next ones may have been drawn anew: their
+ * places count from the first one behind them that is still there, or from the end.
+ */
+function entryNear({ row, screen, kind, behind }) {
+  const all = [...screen.querySelectorAll(kind)];
+  const anew = behind.findIndex((one) => all.includes(one));
+  const next = anew < 0 ? all.length - behind.length : all.indexOf(behind[anew]) - anew;
+  const at = all.includes(row) ? all.indexOf(row) : Math.max(next, 0);
+  const nearest = [...all.slice(at), ...all.slice(0, at).reverse()].find(entryOf);
+  return nearest && entryOf(nearest);
+}
 
 /** The part of the window that an open list belongs to. */
 export const placeOf = ({ screen, settingsPage, activeJobId }) => (
@@ -54,34 +74,23 @@ export const navigation = {
   },
 
   focusNearby() {
-    const panel = this._focusedPanel?.querySelector('[role="tabpanel"], .spage');
-    const renamed = [...document.querySelectorAll('.person')].find((row) => row.querySelector('.nm')?.title === this._renamedTo);
-    // With the last record of a day or group that goes, too, and what stays of it is drawn anew: the place in the list is left.
-    const { list, count } = this._rowsAfter || {};
-    const after = list && [...list.querySelectorAll(ROWS)].at(-count || -1);
-    const inRow = [renamed, ...this._rowsNear, after].map((row) => row && reachableIn(row)[0]);
-    const tool = document.querySelector('.ve-tools button:not(:disabled)');  // the editor's panel rests while one crops
+    const near = [...this._rowsOver, ...this._rows].map(entryNear).find(Boolean);
     // A screen reader would read an old name of what stays, so each screen has a start of its own.
-    const start = this.screenRef.current.firstChild;
-    const inFilm = this._film && reachableIn(this._film)[0];  // it has filled the screen
-    focusQuietly(document.querySelector('.wiz') || [inFilm, ...inRow, panel, tool].find((place) => place && isReachable(place)) || start);
+    focusQuietly(document.querySelector('.wiz') || near || this.screenRef.current.firstChild);
   },
 
-  /** A dialog leaves the place known that it was opened from. */
+  /** What lies over the screen, a dialog say, leaves the place known that it was opened from. */
   onFocus({ target }) {
     this._hadFocus = true;
-    this._film = target.closest('.miniplayer');
-    if (target.closest('.titlebar, .rail')) Object.assign(this, NOWHERE);
-    if (!this.screenRef.current?.contains(target)) return;
-    // The panel lists the blocks of the editor's lanes, too.
-    this._focusedPanel = target.closest('.side, .spanel') || (target.closest('.tl-block') && document.querySelector('.side'));
-    // The button that loads more records goes while it does, and they follow the last one.
-    const row = target.closest(ROWS) || [...target.closest('.more')?.parentElement.querySelectorAll(ROWS) || []].at(-1);
-    this._renamedTo = null;
-    this._rowsNear = row ? [row, row.nextElementSibling, row.previousElementSibling] : [];
-    const list = row?.closest('.rows');
-    const rows = list && [...list.querySelectorAll(ROWS)];
-    this._rowsAfter = list && { list, count: rows.length - 1 - rows.indexOf(row) };
+    const isOver = !target.closest('.titlebar, .body');
+    this._rowsOver = isOver ? rowsAround(target) : [];
+    if (!isOver) this._rows = rowsAround(target);
+  },
+
+  /** What has just got this name may have another place in its list. */
+  followRow(name) {
+    const renamed = [...document.querySelectorAll('[data-row] .nm')].find((each) => each.textContent === name && isReachable(each));
+    if (renamed) this._rows = rowsAround(renamed);
   },
 
   /** He writes, drags, chooses in a list or a dialog, or watches in full screen: the next key or click is meant for that. */

@@ -117,14 +117,14 @@ export const saving = {
   awaitingHistory(row) {
     if (row.kind && row.kind !== 'file') return false;
     if (!isRunning(row)) return false;
-    return (!row.histTs && !row.historySaved) || row.stage === 'streaming';
+    return !row.histTs || row.stage === 'streaming';
   },
 
   onHistorySaved(key, createdAt) {
     // A new run writes the record anew: what was edited in its text before that belongs there, too.
     const waiting = this.state.jobs
       .filter((row) => matchesJobKey(row, key) && (row.saveState === 'pending' || (row.edited && isRunning(row))));
-    this.updateJob(key, (row) => ({ ...row, histTs: createdAt || row.histTs || null, historySaved: true }));
+    this.updateJob(key, (row) => ({ ...row, histTs: createdAt || row.histTs || null }));
     waiting.forEach((row) => this.persistJobHistory(row.id));
   },
 

@@ -102,6 +102,7 @@ export const settings = {
   setWatchAction: configChoice('watchAction'),
   setDictationMode: configChoice('dictationMode'),
   setCallsIndicator: configChoice('callsIndicator'),
+  setAiLang: configChoice('aiOptLang'),
 
   onNamingChange: configField('namingTemplate'),
   onSuffixChange: configField('suffixTemplate'),

@@ -79,13 +79,6 @@ export const transcript = {
     return null;
   },
 
-  /** The last change has cut this line off the one before. */
-  isCutOff(id, index) {
-    const row = this.findJob(id);
-    const { after = [] } = this.stepsOf(row).done.at(-1) || {};
-    return after.length === 2 && placeOf(row.transcript, after) === index - 1;
-  },
-
   /** Typing (a delay is given) changes the row without drawing the page again: the field shows the text itself. */
   updateLineText(id, index, text, delay = 0, step = null) {
     const row = this.findJob(id);

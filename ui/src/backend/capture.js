@@ -19,12 +19,7 @@ export const captureMethods = {
   },
   recordingOpenDir() { return this.loudly('recording_open_dir'); },
   // The recording window itself reports why a recording didn't start.
-  recStartScreen(monitor) {
-    return this.quietly('rec_start_screen', monitor === undefined ? {} : { monitor });
-  },
-  recStartWindow(hwnd, pid) { return this.quietly('rec_start_window', { hwnd, pid }); },
-  async recMonitors() { return await this.quietly('rec_monitors') || []; },
-  async recWindows() { return await this.quietly('rec_windows') || []; },
+  recStartScreen() { return this.quietly('rec_start_screen'); },
   captureOpen() { return this.quietly('capture_open'); },
   recShowPick() { return this.quietly('rec_show_pick'); },
   recShowRegion() { return this.quietly('rec_show_region'); },

@@ -2,7 +2,7 @@
 import { basename, errorText } from '../format.js';
 import {
   carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
-  refreshedRow, sameSource, savedRecordOf, speakersPatch, upsertJobPatch, utterancesOf, withoutJob,
+  refreshedRow, sameSource, savedRecordOf, speakersPatch, touchedAt, upsertJobPatch, utterancesOf, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -11,7 +11,7 @@ const FILTER_NAMES = { md: 'Markdown', txt: 'Текст', srt: 'Субтитры
 
 /** Pages begin with what was changed last; the cursor tells that time. */
 const isOlder = (cursor, time) => !cursor || cursor.createdAt < time;
-const touchedAt = (row) => (row.histTs ? Math.floor((row.updatedAt || row.createdAt) / 1000) : Infinity);
+const placeInPages = (row) => (row.histTs ? Math.floor(touchedAt(row) / 1000) : Infinity);
 
 export const historyMethods = {
   // ---- jobs --------------------------------------------------------------------------------
@@ -76,11 +76,9 @@ export const historyMethods = {
     this.app.setState({ historyLoading: true, historyLoadError: '' });
     try {
       const seen = this.app.state.jobs;
-      const page = await this.invoke('history_page', { before: refresh ? null : this._historyCursor });
-      if (!refresh || !this._historyCursor) {
-        this._historyCursor = page.nextCursor || null;
-        this.app.setState({ historyNext: this._historyCursor });
-      }
+      const { historyNext } = this.app.state;
+      const page = await this.invoke('history_page', { before: refresh ? null : historyNext });
+      if (!refresh || historyNext === undefined) this.app.setState({ historyNext: page.nextCursor || null });
       this.tellUnreadable(page.unreadable);
       this.mergeRecords(page.items, seen, { historyTotal: page.total, historyKinds: page.kinds || [] });
       if (refresh) await this.refreshOlder(page.nextCursor, seen);
@@ -106,7 +104,7 @@ export const historyMethods = {
 
   // A voice recognised in other records changes them on disk, however far down the list they stand.
   async refreshOlder(next, seen) {
-    const oldest = Math.min(...seen.map(touchedAt));
+    const oldest = Math.min(...seen.map(placeInPages));
     for (let cursor = next; cursor && !isOlder(cursor, oldest);) {
       const page = await this.invoke('history_page', { before: cursor });
       this.mergeRecords(page.items, seen, {}, false);
@@ -135,27 +133,26 @@ export const historyMethods = {
 
   /** The whole archive's records with these words, of the kind that the list shows. */
   async searchHistory(query, before = null) {
+    const { historyKind: kind, jobs: seen } = this.app.state;
     const text = String(query || '').trim();
-    const { historyKind } = this.app.state;
-    const kind = historyKind === 'all' ? null : historyKind;
-    if (!text && !kind) return;
+    if (!text && kind === 'all') return;
+    const answered = ({ matches = 0, nextCursor: next = null }) => ({ historyFound: { query: text.toLowerCase(), kind, matches, next } });
+    const number = this._searches += 1;  // an answer may come behind that of the next search
     try {
-      const seen = this.app.state.jobs;
-      const found = await this.invoke('history_search', { query: text, before, kind });
-      this.mergeRecords(found.items, seen, {
-        historySearchMatches: found.matches || 0, historySearchNext: found.nextCursor || null,
-      });
+      const found = await this.invoke('history_search', { query: text, before, kind: kind === 'all' ? null : kind });
+      if (number === this._searches) this.mergeRecords(found.items, seen, answered(found));
     } catch (error) {
+      if (number !== this._searches) return;
       this.app.addError(`Поиск по истории: ${errorText(error)}`);
+      this.app.setState(({ historyFound }) => answered({ matches: historyFound?.matches, nextCursor: before }));  // it can be asked again
     }
-    this.app.setState({ historySearched: text.toLowerCase(), historySearchedKind: historyKind });
   },
 
   /** The next ones that the words of the search fit. */
   async loadMoreFound() {
-    const { historySearched, historySearchNext } = this.app.state;
+    const { query, next } = this.app.state.historyFound;
     this.app.setState({ historyLoading: true });
-    await this.searchHistory(historySearched, historySearchNext);
+    await this.searchHistory(query, next);
     this.app.setState({ historyLoading: false });
   },
 

@@ -3,7 +3,7 @@ import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { isRunning, jobMode, recordId, recordKey, waitsForModels } from './rows.js';
+import { isRunning, recordId, recordKey, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -15,7 +15,7 @@ const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'за
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
 const mediaFile = (row) => row.file || row.id;
 
-const isNamed = (row, name) => !isAnybody(name) && (row.speakers || []).some((speaker) => sameName(speaker.name, name));
+const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
 
 /** The patch that gives a known voice its new name wherever the page shows it. */
 function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, samePerson) {
@@ -93,10 +93,6 @@ export const recordMethods = {
       this.app.addError('Здесь несколько ссылок — вставляйте их по одной');
       return;
     }
-    if (jobMode(this.app.state) === 'compress') {
-      this.app.addError('По ссылке скачивается только звук, сжимать нечего. Включите «Перевести в текст»');
-      return;
-    }
     this.app.setState({ linkText: '' });
     if (await this.retryUrl(linkKey(text)) === undefined) {
       this.app.setState({ linkText: text });
@@ -145,8 +141,7 @@ export const recordMethods = {
     const edited = this.app.state.jobs.filter((row) => row.edited && isNamed(row, oldName));
     // A long history takes its time: the new name stands at once, and the page says that there is more to do.
     if (!isTaken || samePerson) {
-      this.app._renamedTo = name;
-      this.app.setState((state) => renamedVoice(state, oldName, name, samePerson));
+      this.app.setState((state) => renamedVoice(state, oldName, name, samePerson), () => this.app.followRow(name));
     }
     const tellWork = setTimeout(() => this.app.setState({ voiceAtWork: name }), VOICE_WORK_MS);
     // Broken off, it would leave two names for him.

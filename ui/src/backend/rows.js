@@ -32,6 +32,9 @@ export function matchesJobKey(row, key) {
 
 export const isRunning = (row) => RUNNING.has(row.status);
 
+/** The time that the lists sort by and show. */
+export const touchedAt = (row) => row.updatedAt || row.createdAt || 0;
+
 /** A recording that was stopped and isn't complete yet. The next one may run already. */
 export const isFinishing = ({ callsRecording, jobs }, row) => row.status === 'recording'
   && (!callsRecording || jobs.some((other) => other.status === 'recording' && other.createdAt > row.createdAt));
@@ -103,7 +106,7 @@ export function utterancesOf(row) {
   }));
 }
 
-export function jobMode(state) {
+function jobMode(state) {
   if (state.transcribeOn) return state.compressOn ? 'both' : 'transcribe';
   return 'compress';
 }
@@ -390,7 +393,7 @@ export const newestPerSource = (rows) => {
 };
 
 // What belongs to the view and not to the record.
-const viewOf = ({ viewMode, aiMode }) => ({ viewMode, aiMode });
+const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
@@ -431,9 +434,8 @@ export function exportStem(name) {
   return firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-').trim() || 'transcript';
 }
 
-/** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears.
- *  Earlier versions had those in the temporary folder and didn't keep the link. */
+/** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears. */
 export function exportFolder({ kind = 'file', file, link }) {
-  const isOwn = kind === 'file' && !link && file?.startsWith('/') && !/\/korvel-\d+\/links\//.test(file);
+  const isOwn = kind === 'file' && !link && file?.startsWith('/');
   return isOwn ? file.slice(0, file.lastIndexOf('/') + 1) : '';
 }

@@ -1,6 +1,6 @@
 // The lanes under the strip, their blocks, and the rows that add and list effects.
 import { classes } from '../ds.js';
-import { Icon, html } from '../util.js';
+import { Icon, html, kbd } from '../util.js';
 import { own } from './controls.js';
 
 /** The lanes' icons stand left of the time's start. */
@@ -26,9 +26,16 @@ export function laneBlock({ id, x, w, h = 32, row = 0, look, text, icon, on, tit
   const down = (part) => own((e) => onDown?.(part, e));
   const edge = (part) => html`<i class=${part} style=${{ width: Math.min(8, Math.max(3, Math.floor(w / 4))) }} onPointerDown=${down(part)}></i>`;
   const role = keys ? sliderRole(keys) : { role: 'button', 'aria-pressed': !!on, 'aria-label': title };
-  return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} title=${title} ...${role}
+  return html`<div key=${id} class=${classes('tl-block', look, on && 'on', w < 26 && 'slim')} title=${title} data-row="editor" ...${role}
     style=${{ left, width: right - left, top: row * h + 2, height: h - 4 }} onPointerDown=${down('body')}><span>${w >= 16 && Icon(icon, 12)}${
     w >= roomFor(text) && html`<span class="cut">${text}</span>`}</span>${edge('start')}${edge('end')}</div>`;
+}
+
+export function zoomBlock({ x, w, h = 20, text, auto, off, on, onClick, onEdgeDown, title }) {
+  const edge = (side) => html`<i class=${side} title="Потяните, чтобы изменить длину" onPointerDown=${own((e) => onEdgeDown?.(side, e))}></i>`;
+  return html`<div class=${classes('tl-zoom', auto && 'auto', off && 'off', on && 'on')} style=${{ left: x, width: Math.max(8, w), height: h }}
+    title=${title || (auto ? 'Приближение к клику' : 'Приближение')} onClick=${onClick} ...${kbd(onClick)}>${w >= 36 && text}${
+    !auto && [edge('start'), edge('end')]}</div>`;
 }
 
 // The web view shows no tooltip on a disabled element, hence `aria-disabled`.

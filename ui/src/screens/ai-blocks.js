@@ -98,7 +98,7 @@ export function summaryBody(app, { jobAi: ai }) {
         ${iconButton('Удалить конспект', 'i-trash', () => app.clearAi('summary'))}</div>
       <${Answer} text=${text} />${lastRun(app, ai.last)}`;
   }
-  return ai.ready ? choice(app, ai.choice) : connect(app, ai);
+  return ai.ready ? html`${lastRun(app, ai.last)}${choice(app, ai.choice)}` : connect(app, ai);
 }
 
 /** A new summary is chosen like the first one, in a list over the old text. */
@@ -148,7 +148,7 @@ export function chatBody(app, { jobAi: ai }) {
   const { messages, run, edit, last } = ai;
   if (!ai.ready && !messages.length) return connect(app, ai);
   const runs = run && run.kind !== 'summary';
-  if (!messages.length && !runs && !edit) {
+  if (!messages.length && !runs && !edit && !last) {
     return html`<div class="say connect">${iconBox('i-message', { size: 24 })}<p class="muted">${
       nbsp(`Спросите о чём угодно из этой записи. ${TIMECODE_NOTE}`)}</p></div>`;
   }
@@ -188,7 +188,7 @@ export function chatFoot(app, { jobAi: ai }) {
   if (!ai.ready) return ai.messages.length > 0 && connectFoot(app, ai);
   const { model, messages, input, listens } = ai;
   return html`${errorLine(ai)}${commandChips(app, ai)}
-    <div class="composer"><textarea class="no-focus-ring" rows="1" aria-label="Вопрос о записи" placeholder="Спросите о записи" value=${input}
+    <div class="composer" data-row="question"><textarea class="no-focus-ring" rows="1" aria-label="Вопрос о записи" placeholder="Спросите о записи" value=${input}
         ref=${(field) => fitHeight(field)} onInput=${app.onAiChatInput} onKeyDown=${app.onAiChatKey}></textarea>
       <div class="tools"><button type="button" class="mini" aria-label=${`Модель: ${model.label}`} title="Модель" aria-haspopup="true"
           aria-expanded=${isOpen(app, 'job:aimodel')} onClick=${(e) => app.openAnchored('job:aimodel', e, modelList(app), { minWidth: 240 })}><span

@@ -1,4 +1,5 @@
 // History: find any record.
+import { focusQuietly } from '../dialog.js';
 import { announced, btn, iconBox, iconButton, linkBtn, nbsp } from '../ds.js';
 import { Icon, html } from '../util.js';
 import { keptScreen } from './kept.js';
@@ -10,7 +11,7 @@ const emptyHistory = (app) => html`<section class="glass list"><div class="top b
     <p class="lead">${nbsp('Расшифровки, созвоны и диктовки — всё в одном списке, с поиском по названиям и именам.')}</p>
     ${btn('Выбрать файл', app.pickFiles, { kind: 'primary', icon: 'i-clip' })}</div></section>`;
 
-const search = (app, v) => html`<label class="search">${Icon('i-search', 16)}<input class="no-focus-ring" type="text"
+const search = (app, v) => html`<label class="search" data-row="search">${Icon('i-search', 16)}<input class="no-focus-ring" type="text"
   aria-label="Поиск по истории" placeholder=${v.historySearchHint} value=${app.state.historySearch} ref=${app.historySearchRef}
   onInput=${app.setHistorySearch} onKeyDown=${emptiedByEscape(app.state.historySearch, v.clearHistorySearch)} />${
   app.state.historySearch && iconButton('Очистить', 'i-x', v.clearHistorySearch)}</label>`;
@@ -19,11 +20,17 @@ const nothingFound = (v) => html`<div class="none"><p>Ничего не нашл
   <p>${nbsp('Здесь ищут по названиям, именам и диктовкам. Слова расшифровки находит поиск в самой записи.')}</p>
   ${linkBtn('Показать все записи', v.clearHistoryFilters)}</div>`;
 
+/** The button goes meanwhile, and what it brings follows the last record. */
+const loadMore = (v) => ({ currentTarget: button }) => {
+  focusQuietly([...button.closest('.rows').querySelectorAll('[data-row] .nm')].at(-1));
+  v.loadMoreHistory();
+};
+
 function listEnd(v) {
   if (v.historyLoading) return html`<div class="more"><span class="spin">${Icon('i-spinner', 18)}</span></div>`;
   if (!v.historyHasMore && !v.historyLoadError) return null;
   return html`<div class="more"><p class=${v.historyLoadError ? 'bad' : ''}>${nbsp(v.historyLoadError || v.historyCutLabel)}</p>
-    ${btn(v.historyLoadError ? 'Повторить' : 'Загрузить ещё', v.loadMoreHistory, { kind: 'sm' })}</div>`;
+    ${btn(v.historyLoadError ? 'Повторить' : 'Загрузить ещё', loadMore(v), { kind: 'sm' })}</div>`;
 }
 
 export const renderHistory = (app, v) => keptScreen(app, 'history', () => {

@@ -183,6 +183,9 @@ function aiStep(app) {
 
 const bigBox = (icon, tone = 'on') => iconBox(icon, { tone: `big ${tone}`, size: 26 });
 
+const downloading = (told, pct, heading, text) => html`<span class="dlring" role="progressbar" aria-label=${told} aria-valuenow=${pct}>${
+  ring(pct, 64)}<b>${pct}%</b></span><h2>${heading}</h2><p>${text}</p>`;
+
 function benchCard(app, v) {
   const { benchRunning, benchNow, benchIndex, benchTotal, benchError, componentError, modelDownloading, modelDownloadProgress } = app.state;
   if (!v.onbReady && componentError && !v.onbDl.waits) {
@@ -191,9 +194,8 @@ function benchCard(app, v) {
   }
   if (!v.onbReady) {
     const now = v.onbParts.find(({ done, pct }) => !done && pct > 0);
-    return html`<span class="dlring" role="progressbar" aria-label="Модели скачаны" aria-valuenow=${v.onbTotalPct}>${
-      ring(v.onbTotalPct, 64)}<b>${v.onbTotalPct}%</b></span><h2>Скачиваем модели</h2>
-      <p>${v.onbDl.waits ? 'Нет интернета — жду связи' : now ? `${now.name} — ${now.pct}%` : 'Скоро начнём'}</p>`;
+    return downloading('Модели скачаны', v.onbTotalPct, 'Скачиваем модели',
+      v.onbDl.waits ? 'Нет интернета — жду связи' : now ? `${now.name} — ${now.pct}%` : 'Скоро начнём');
   }
   if (benchRunning) {
     return html`${bigBox(spinner(26))}<h2>Измеряем скорость</h2><div role="status">${
@@ -201,9 +203,7 @@ function benchCard(app, v) {
       ${btn('Остановить', app.benchCancel, { kind: 'sm' })}`;
   }
   if (modelDownloading) {
-    const pct = Math.round(modelDownloadProgress || 0);
-    return html`<span class="dlring" role="progressbar" aria-label="Модель скачана" aria-valuenow=${pct}>${
-      ring(pct, 64)}<b>${pct}%</b></span><h2>Скачиваем модель</h2><p>${app.backend.modelName(modelDownloading)}</p>`;
+    return downloading('Модель скачана', Math.round(modelDownloadProgress), 'Скачиваем модель', app.backend.modelName(modelDownloading));
   }
   const result = v.onbBenchResult;
   const again = btn(result ? 'Замерить ещё раз' : 'Замерить', v.onbBenchRun, { kind: 'sm', icon: result ? 'i-rotate' : 'i-gauge' });

@@ -23,7 +23,7 @@ function person(row) {
   const name = row.hasRecords
     ? html`<button type="button" class="nm cut" title=${row.name} aria-expanded=${row.open} onClick=${row.onToggle}>${row.name}</button>`
     : html`<span class="nm cut" title=${row.name}>${row.name}</span>`;
-  return html`<div class="person" key=${row.name}><div class=${`prow ${row.open || row.editing ? 'hov' : ''}`}>
+  return html`<div class="person" data-row="voice" key=${row.name}><div class=${`prow ${row.open || row.editing ? 'hov' : ''}`}>
     <span class="ava" aria-hidden="true">${row.initials}</span>${row.editing ? nameField(row) : name}
     <span class="num">${row.countLabel}</span><span class="num">${row.lastLabel}</span><span class="acts">${actions(row)}</span></div>
     ${row.open && html`<div class="inset">${row.records.map((record) => html`<button type="button" class="prec" key=${record.id}

@@ -1,5 +1,5 @@
 // The line of a record, the same on the home screen and in the history.
-import { divider, iconBox, iconButton, opt, ring } from '../ds.js';
+import { classes, divider, iconBox, iconButton, opt, ring } from '../ds.js';
 import { joined } from '../format.js';
 import { drawnOnce } from '../record-cache.js';
 import { AppMark, Icon, html } from '../util.js';
@@ -27,13 +27,6 @@ function rowStatus(row, id) {
   return tone ? html`<span class=${`st ${tone[1]}`} id=${id}>${row.statusLabel}</span>` : timeOrBin(row, id);
 }
 
-function rowAction(row, renderMenu) {
-  if (row.isRecording) return iconButton('Остановить', stopGlyph(), row.onIconClick, { cls: 'rec', of: row.name });
-  if (row.finishes) return null;
-  if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick, { of: row.name });
-  return iconButton('Действия', 'i-dots', (e) => row.onMenu(e, renderMenu), { cls: row.menuOpen ? 'open' : '', of: row.name });
-}
-
 /** The menu is drawn from the values of the moment, since the record's files arrive after it opens. */
 function recordMenu({ historyMenu: menu }) {
   if (!menu) return null;
@@ -43,30 +36,40 @@ function recordMenu({ historyMenu: menu }) {
   })}`);
 }
 
+const menuButton = (row) => iconButton('Действия', 'i-dots', (e) => row.onMenu(e, recordMenu), { cls: row.menuOpen && 'open', of: row.name });
+
+function rowAction(row) {
+  if (row.isRecording) return iconButton('Остановить', stopGlyph(), row.onIconClick, { cls: 'rec', of: row.name });
+  if (row.finishes) return null;
+  if (row.isProcessing) return iconButton('Отменить', 'i-x', row.onIconClick, { of: row.name });
+  return menuButton(row);
+}
+
 /** Names can be alike, and a dictation's is only its program's: the button is read out with what stands beside the name. */
 const told = (id) => `${id}-about ${id}-status`;
 
 // The name is the line's button and spreads over the whole of it; the other buttons lie above.
-const plainRow = (row, id, mark) => html`<div key=${row.id} class=${`hrow ${row.menuOpen ? 'hov' : ''}`}>${mark}
+const plainRow = (row, id, mark) => html`<div key=${row.id} data-row="record" class=${classes('hrow', row.menuOpen && 'hov')}>${mark}
   <div class="txt"><button type="button" class="nm" title=${row.name} aria-describedby=${told(id)}
     onClick=${row.onClick}>${row.name}</button><div class="sub" id=${`${id}-about`}>${joined(row.folder, row.modeLabel, row.sizeBits)}</div></div>
-  ${rowStatus(row, `${id}-status`)}<span class="acts">${rowAction(row, recordMenu)}</span></div>`;
+  ${rowStatus(row, `${id}-status`)}<span class="acts">${rowAction(row)}</span></div>`;
 
 function dictationRow(row, id) {
-  return html`<div key=${row.id} class=${`hrow ${row.open ? 'tall' : ''}`}>${rowMark(row)}
+  return html`<div key=${row.id} data-row="record" class=${classes('hrow', row.open && 'tall', row.menuOpen && 'hov')}>${rowMark(row)}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} aria-describedby=${told(id)}
       onClick=${row.onClick}>${row.name}</button>
       <div class=${`sub dict ${row.open ? 'all' : ''}`} id=${`${id}-about`}>${row.open ? row.fullText : row.preview}</div>
       ${row.open && html`<div class="sub">${joined(row.modeLabel, row.sizeBits)}</div>`}</div>
+    ${iconButton('Скопировать', 'i-copy', row.onCopy, { of: row.name })}
     ${row.isError ? timeOrBin(row, `${id}-status`, row.statusLabel, 'warn') : timeOrBin(row, `${id}-status`)}
-    <span class="acts">${iconButton('Скопировать', 'i-copy', row.onCopy, { of: row.name })}</span></div>`;
+    <span class="acts">${menuButton(row)}</span></div>`;
 }
 
 export const recordRow = drawnOnce((row, id) => (row.isDictation ? dictationRow(row, id) : plainRow(row, id, rowMark(row))));
 const innerRow = drawnOnce((row, id) => plainRow(row, id, null));
 
 export function batchRow(row) {
-  return html`<div key=${row.key}><div class="hrow">${iconBox('i-folder')}
+  return html`<div key=${row.key}><div class="hrow" data-row="record">${iconBox('i-folder')}
     <div class="txt"><button type="button" class="nm" aria-expanded=${row.open} onClick=${row.onToggle}>${row.title}</button>
       <div class="sub">${row.note}</div></div>
     <span class="st">${row.dateLabel}</span><span class="acts"><span class="ib">${Icon(row.open ? 'i-chevup' : 'i-chevd', 15)}</span></span></div>

@@ -58,7 +58,7 @@ function menu(app, pages, current, isList) {
   const found = findPages(settingsQuery, pages, ({ key }) => titlesIn(BODIES[key](app)));
   const search = (query) => app.setState({ settingsQuery: query });
   return html`<nav class="glass snav" aria-label="Разделы настроек" onClick=${app.stop}>
-    <div class=${found ? 'ssearch has' : 'ssearch'}>${Icon('i-search', 14)}
+    <div class=${found ? 'ssearch has' : 'ssearch'} data-row="search">${Icon('i-search', 14)}
       <input placeholder="Поиск" aria-label="Поиск по настройкам" value=${settingsQuery} onInput=${(e) => search(e.target.value)}
         onKeyDown=${(e) => {
     if (e.key === 'Enter' && !e.isComposing && found?.length === 1) {
@@ -90,7 +90,7 @@ function settingsScreen(app, v) {
       aria-label=${`Раздел настроек: ${page.label}`} aria-expanded=${!!navDropdownOpen} onClick=${app.toggleNavDropdown}><span class="ic">${Icon(page.icon, 16)}</span>
       <span class="grow">${page.label}</span>${Icon(navDropdownOpen ? 'i-chevup' : 'i-chevd', 14, 2.2)}</button>${action}</div>`}
     ${dropsDown ? html`<${List} bare anchor=${document.querySelector('.pickbtn')} onClose=${app.closePops}>${nav}<//>` : nav}
-    <section class="glass spanel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>
+    <section class="glass spanel" data-row="panel"><header class="shead">${!v.narrowSettings && back}<h1>${page.label}</h1>
       ${!v.narrowSettings && action}</header>
       <div class="spage" key=${page.key} role="group" aria-label=${page.label} tabIndex="-1">${BODIES[page.key](app)}</div></section></div>`;
 }

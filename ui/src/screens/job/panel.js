@@ -9,7 +9,7 @@ import { openNameMenu } from './speaker-menu.js';
 
 const share = (pct) => html`<span class="share"><i style=${{ width: `${pct}%` }}></i></span>`;
 
-const speaker = (app, row) => html`<div class=${isOpen(app, `voice:${row.index}`) ? 'spk hov' : 'spk'} key=${row.index} style=${{ '--c': row.hue }}>
+const speaker = (app, row) => html`<div class=${isOpen(app, `voice:${row.index}`) ? 'spk hov' : 'spk'} data-row="speaker" key=${row.index} style=${{ '--c': row.hue }}>
   <button type="button" class="jump" disabled=${!row.speaks} title="К следующей реплике" aria-label=${`К реплике: ${row.name}`}
     onClick=${row.onJump}><b></b><span class="nm" title=${row.name}>${row.name}</span></button>
   <span class="pc">${row.label}</span>
@@ -20,7 +20,7 @@ const liveSpeaker = (row) => html`<div class="spk" key=${row.index} style=${{ '-
   class="nm">${row.name}</span></span><span class="pc">${row.label}</span>${share(row.share)}</div>`;
 
 function voiceCount(app, { label, fewest, most, options: list }) {
-  return html`<div class="pair"><span>Сколько голосов</span><span class="stepper">
+  return html`<div class="pair"><span>Сколько голосов</span><span class="stepper" data-row="count">
     ${iconButton('Меньше голосов', 'i-minus', app.stepNumSpeakers(-1), { size: 14, disabled: fewest })}
     <button type="button" aria-label=${`Сколько голосов: ${label}`} aria-haspopup="true" aria-expanded=${isOpen(app, 'job:voices')}
       onClick=${(e) => app.openAnchored('job:voices', e, (v) => v.jobVoices.options.map(opt), { minWidth: 280, alignRight: true })}>${label}</button>
@@ -132,5 +132,5 @@ export function sidePanel(app, v) {
   const { live, failed, hasText } = v.jobKind;
   if (failed && !hasText) return null;
   const inside = v.jobResult ? smaller : live ? callers : v.jobSteps ? steps : tabbed;
-  return html`<aside class="glass side" aria-label="Панель записи">${inside(app, v)}</aside>`;
+  return html`<aside class="glass side" data-row="panel" aria-label="Панель записи">${inside(app, v)}</aside>`;
 }

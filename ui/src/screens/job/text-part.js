@@ -122,7 +122,7 @@ export class Part extends Component {
     }
     return runs.map((run) => {
       const begins = this.begins(run[0]);
-      return html`<div class=${begins ? 'run' : 'run on'} key=${run[0]} data-hue=${this.hue(run[0])}>
+      return html`<div class=${begins ? 'run' : 'run on'} data-row="run" key=${run[0]} data-hue=${this.hue(run[0])}>
         ${begins && speakers.length > 0 && this.name(run[0], 'who')}
         ${run.map((i) => html`<div class=${isLit(i, this.props) ? 'ln now' : 'ln'} key=${i} data-idx=${i}
           data-hue=${this.props.drag ? this.hue(i) : undefined}>${this.time(i, `words-${i}`)}<span id=${`words-${i}`}>${

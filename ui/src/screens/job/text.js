@@ -325,8 +325,6 @@ export class RecordText extends Component {
     if (e.key === 'Enter' && found.isWords) {
       e.preventDefault();
       this.split(found);
-    } else if (found.isWords && e.key === 'Backspace') {
-      this.joinCut(e, found);
     } else if (e.key === 'ArrowUp' || e.key === 'ArrowDown') {
       this.step(e, found, e.key === 'ArrowUp' ? -1 : 1);
     }
@@ -338,13 +336,6 @@ export class RecordText extends Component {
     await app.stateApplied();
     const next = this.controls(index + 1).find((one) => one.isContentEditable);
     if (next && next.textContent !== control.textContent) this.correct(index + 1);
-  }
-
-  /** Backspace right behind a cut takes it back. */
-  joinCut(e, { control, index }) {
-    if (e.repeat || caretOffset(control) || !this.props.app.isCutOff(this.props.id, index)) return;
-    e.preventDefault();
-    this.takeStep(false);
   }
 
   /** From wherever the focus is; a field has steps of its own. */

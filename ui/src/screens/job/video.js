@@ -21,7 +21,7 @@ export function recordVideo(app, v, shape) {
   return html`<div class=${`vid ${shape}`} key="video">
     ${isHere ? playerSlot(app.player, { onClick: app.toggleJobPlay }) : html`<div class="nopic">${iconBox('i-film', { size: 22 })}</div>`}
     ${missing}
-    ${isHere && !missing && html`<div class="over">
+    ${isHere && !missing && html`<div class="over" data-row="film">
       ${v.canPip && iconButton('Картинка в картинке', pipGlyph(), app.enterPiP)}
       ${iconButton('На весь экран', 'i-region', app.videoFullscreen)}</div>`}
     ${isHere && showsSource && !missing && html`<span class="source">Показан исходник</span>`}

@@ -48,7 +48,7 @@ const formatChoices = (choices) => choices?.map(([label, options]) => html`<div 
 
 export function videoPanel(app, { video: { panel, footer } }) {
   const inert = panel.resting || undefined;
-  return html`<aside class="glass side ve-side" aria-label="Настройки ролика" key="editor">
+  return html`<aside class="glass side ve-side" data-row="editor" aria-label="Настройки ролика" key="editor">
     <div class="ve-tabs"><div role="tablist" inert=${inert}>${panel.tabs.map(({ key, label, icon, on, onClick }) => html`<button type="button" role="tab"
       key=${key} class=${on ? 'on' : ''} aria-selected=${on} onClick=${onClick}>${Icon(icon, 18)}${label}</button>`)}</div>${
   iconButton('Закрыть панель', 'i-x', app.closeJobSidebar, { cls: 'only-narrow' })}</div>

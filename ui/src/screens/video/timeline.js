@@ -16,7 +16,7 @@ const closing = (app, onClick) => () => {
   onClick();
 };
 
-const cropRow = ({ size, onWhole, onCancel, onDone }) => html`<div class="ve-tools"><span class="ve-time"><b>Обрезка</b> · ${size}</span>
+const cropRow = ({ size, onWhole, onCancel, onDone }) => html`<div class="ve-tools" data-row="editor"><span class="ve-time"><b>Обрезка</b> · ${size}</span>
   <span class="grow"></span>${btn('Весь кадр', onWhole, { kind: 'xs quiet' })}${btn('Отмена', onCancel, { kind: 'xs' })}${
   btn('Готово', onDone, { kind: 'xs primary' })}</div>`;
 
@@ -31,7 +31,7 @@ export function toolRow(app, tools) {
     ...tools.speed, 'aria-haspopup': 'true', 'aria-expanded': isOpen(app, SPEED_LIST),
     onClick: (e) => app.openAnchored(SPEED_LIST, e, speedList(app), { minWidth: 196, upwards: true }),
   });
-  return html`<div class="ve-tools">
+  return html`<div class="ve-tools" data-row="editor">
     ${following(editor, play.isPlaying, (playing) => html`<button type="button" class="play" aria-label=${playing ? 'Пауза' : 'Воспроизвести'}
       disabled=${play.disabled} onClick=${play.onClick}>${playing ? pauseGlyph() : playGlyph()}</button>`)}
     ${following(editor, tools.now, (now) => html`<span class="ve-time"><b>${now}</b> / ${tools.total}</span>`)}
