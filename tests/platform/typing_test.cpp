@@ -7,6 +7,7 @@
 #include "desktop_session.h"
 #include "platform/linux/accessibility.h"
 #include "platform/screen.h"
+#include "support/manual_clock.h"
 
 // After the test library, whose names its macros would break.
 #include <X11/XKBlib.h>
@@ -148,68 +149,62 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
 TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
     Target entry("entry");
     type("Первая фраза.");
-    EXPECT_TRUE(DesktopSession::wait([] {
-        return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).before; }) ==
-               "фраза.";
-    }));
+    EXPECT_TRUE(DesktopSession::wait(
+        [] { return off_main([] { return native::text_before_cursor(6).value_or(""); }) == "фраза."; }));
 }
 
-TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
-    Target entry("entry");
-    const uint64_t window = front_window().value().id;
-    const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window);
-    const std::string elsewhere = "mousemove 1500 900 click 1";
-    struct Case {
-        bool is_terminal;
-        std::vector<std::string> texts, then;
-        std::string before;
+TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
+    Target notes("terminal");
+    const uint64_t elsewhere = front_window().value().id;
+    Target target("terminal");
+    FrontWindow window = front_window().value();
+    window.terminal = false;
+    const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window.id);
+    ManualClock clock;
+    auto is_behind_word = [&](const FrontWindow& front) {
+        return off_main([&] { return platform::is_behind_word(front, clock); });
     };
-    const std::string as_firefox = fmt::format("set_window --classname Navigator {}", window);
-    int pid = 0;  // another program each time
+    struct Case {
+        const char* text;
+        std::string then;
+        bool is_behind_word;
+    };
     for (const Case& one : {
-             Case{false, {"Раз.", "\b, два"}, {}, "aaa, aaa"},
-             Case{false, {"Раз.", "Два."}, {"key ctrl+z"}, "aaa)"},
-             Case{false, {"Раз.", "Два."}, {"key ctrl+z key ctrl+z"}, ""},
-             Case{false, {"Раз два "}, {"key ctrl+BackSpace"}, "aaa "},
-             Case{false, {"Раз."}, {"key Delete"}, "aaa."},
-             Case{false, {"Раз два."}, {"key shift+Left key shift+Left key BackSpace key Delete"}, "aaa aa"},
-             Case{false, {"Раз два"}, {"key ctrl+shift+Left key 1"}, "aaa a"},
-             Case{false, {"Раз."}, {"key shift+Left key Right"}, ""},
-             Case{false, {"Раз."}, {"key Home key shift+End key BackSpace"}, ""},
-             Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
-             Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
-             Case{true, {"Раз."}, {"key space"}, "aaa.\n"},
-             Case{false,
-                  {"Раз два."},
-                  {as_firefox, "key ctrl+BackSpace"},
-                  "aaa aaa"},  // from the next text on
-             Case{false, {"Раз два."}, {"key ctrl+BackSpace"}, "aaa "},
+             Case{"Раз.", "", true},
+             Case{"\"Раз\"", "", true},
+             Case{"Раз.\n", "", false},
+             Case{"Раз.\n", "key 1", true},
+             Case{"Раз", "key space", false},
+             Case{"Раз", "key parenleft", false},
+             Case{"Раз", "key Return", false},
+             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape", true},
+             Case{"Раз.", "key Home", false},
+             Case{"Раз.\n", "key ctrl+v", true},
+             Case{"Раз.", "key ctrl+a", false},
+             Case{"Раз.", click, false},
+             Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), true},
          }) {
-        SCOPED_TRACE(one.texts.back() + (one.then.empty() ? "" : ", " + one.then.back()));
-        ++pid;
-        auto before = [&] { return off_main([&] { return text_before_cursor(window, pid); }); };
-        for (const std::string& text : one.texts) {
-            before();
-            type(text);
-            watch_cursor(window, text, one.is_terminal);
-        }
-        for (const std::string& actions : one.then) DesktopSession::act(actions);
-        EXPECT_EQ(before(), one.before);
+        remember_end(window, one.text, clock);
+        if (!one.then.empty()) DesktopSession::act(one.then);
+        EXPECT_EQ(is_behind_word(window), one.is_behind_word) << one.text << ", " << one.then;
     }
+    EXPECT_FALSE(is_behind_word({.id = window.id, .pid = notes.process()})) << "the number is used again";
+
+    const FrontWindow unseen{.takes_keys = false};
+    remember_end(unseen, "Раз.", clock);
+    EXPECT_TRUE(is_behind_word(unseen));
+    clock.advance(std::chrono::minutes(10));
+    EXPECT_FALSE(is_behind_word(unseen)) << "who knows what was typed there";
+    EXPECT_TRUE(is_behind_word(window));
 }
 
 // As word processors show their paragraphs. The cells of a table would be too many to be asked.
 TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
     Target list("list");
-    auto finds = [](const std::string& text) {
-        return DesktopSession::wait([&] {
-            return off_main([] { return native::text_around_cursor(1).value_or(TextAround()).after; }) ==
-                   text;
-        });
-    };
-    EXPECT_TRUE(finds("а"));
+    auto tells = [] { return off_main([] { return native::text_before_cursor(1).has_value(); }); };
+    EXPECT_TRUE(DesktopSession::wait(tells));
     DesktopSession::act("key F12");
-    EXPECT_TRUE(finds(""));
+    EXPECT_TRUE(DesktopSession::wait([&] { return !tells(); }));
 }
 
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {

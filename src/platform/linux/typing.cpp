@@ -16,7 +16,6 @@
 #include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
 #include "platform/linux/portal_shortcuts.h"
-#include "platform/linux/text_cursor.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -392,64 +391,23 @@ void restore_clipboard(ClipboardContents contents) {
     });
 }
 
-namespace {
-
-using SelectedText = std::promise<std::optional<std::string>>;
-
-void request_selected(const std::shared_ptr<SelectedText>& answer) {
-    gtk_clipboard_request_text(
-        selection(),
-        [](GtkClipboard*, const char* text, gpointer data) {
-            std::unique_ptr<std::shared_ptr<SelectedText>> asked(
-                static_cast<std::shared_ptr<SelectedText>*>(data));
-            (*asked)->set_value(text ? std::optional<std::string>(text) : std::nullopt);
-        },
-        new std::shared_ptr(answer));
-}
-
-// Programs keep what was selected when it isn't any more, but tell since when they have it.
-void request_still_selected(const std::shared_ptr<SelectedText>& answer) {
-    gtk_clipboard_request_contents(
-        selection(), gdk_atom_intern_static_string("TIMESTAMP"),
-        [](GtkClipboard*, GtkSelectionData* since, gpointer data) {
-            std::unique_ptr<std::shared_ptr<SelectedText>> asked(
-                static_cast<std::shared_ptr<SelectedText>*>(data));
-            int length = 0;
-            const guchar* time = gtk_selection_data_get_data_with_length(since, &length);
-            const bool is_told =
-                time && length >= static_cast<int>(sizeof(uint32_t)) && native::catch_up_with_keys();
-            // The server's clock begins anew every 49 days.
-            if (is_told && static_cast<int32_t>(*reinterpret_cast<const uint32_t*>(time) -
-                                                static_cast<uint32_t>(native::last_move())) >= 0)
-                request_selected(*asked);
-            else
-                (*asked)->set_value(std::nullopt);
-        },
-        new std::shared_ptr(answer));
-}
-
-std::optional<std::string> ask_for_selected(void (*request)(const std::shared_ptr<SelectedText>&)) {
-    auto selected = std::make_shared<SelectedText>();
-    auto answer = selected->get_future();
-    post([=] { request(selected); });
-    return answer.wait_for(kClipboardLimit) == std::future_status::ready ? answer.get() : std::nullopt;
-}
-
-}  // namespace
-
 std::optional<std::string> lend_selection(std::string_view text) {
-    auto before = ask_for_selected(request_selected);
+    using Selected = std::promise<std::optional<std::string>>;
+    auto selected = std::make_shared<Selected>();
+    auto answer = selected->get_future();
+    post([=] {
+        gtk_clipboard_request_text(
+            selection(),
+            [](GtkClipboard*, const char* text, gpointer data) {
+                std::unique_ptr<std::shared_ptr<Selected>> asked(
+                    static_cast<std::shared_ptr<Selected>*>(data));
+                (*asked)->set_value(text ? std::optional<std::string>(text) : std::nullopt);
+            },
+            new std::shared_ptr(selected));
+    });
+    auto before = answer.wait_for(kClipboardLimit) == std::future_status::ready ? answer.get() : std::nullopt;
     run_on_main_sync([text = std::string(text)] { take_selection(text); });
     return before;
-}
-
-std::string selected_text(int pid) {
-    native::XServer server;
-    if (!server.works()) return {};
-    const native::Answer<xcb_get_selection_owner_reply_t> holder(xcb_get_selection_owner_reply(
-        server.get(), xcb_get_selection_owner(server.get(), XCB_ATOM_PRIMARY), nullptr));
-    if (!holder || !holder->owner || server.process_of(holder->owner) != pid) return {};
-    return ask_for_selected(request_still_selected).value_or("");
 }
 
 void restore_selection(std::optional<std::string> text) {
@@ -460,10 +418,6 @@ void restore_selection(std::optional<std::string> text) {
         else
             gtk_clipboard_clear(selection());
     });
-}
-
-std::optional<TextAround> text_around_cursor(int characters) {
-    return native::text_around_cursor(characters);
 }
 
 bool clipboard_is_ours() {
