@@ -105,11 +105,11 @@ base::Result<> paste(const Target& target, bool of_selection = false) {
     return {};
 }
 
-// Without a way to give the clipboard back the text stays there.
-base::Result<> paste_text(std::string_view text, const std::function<void()>& give_back,
+// The clipboard gets back what it held before; on an empty one the text stays.
+base::Result<> paste_text(std::string_view text, const platform::ClipboardContents& before,
                           const Target& target) {
-    if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
-        return written;
+    auto written = before.empty() ? platform::write_clipboard(text) : platform::lend_clipboard(text);
+    if (!written) return written;
     // Terminals have keys of their own for the clipboard, but all paste what is selected by the same ones. So
     // do some editors, and programs that nobody knows. The others would forget what the user has selected for
     // the text to replace.
@@ -117,12 +117,9 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
     std::optional<std::string> selected;
     if (of_selection) selected = platform::lend_selection(text);
     auto pasted = paste(target, of_selection);
-    if (of_selection) {
-        if (pasted) wait_until_nobody_asks();
-        platform::restore_selection(std::move(selected));
-    }
     if (pasted) wait_until_nobody_asks();
-    if (give_back) give_back();
+    if (of_selection) platform::restore_selection(std::move(selected));
+    platform::restore_clipboard(before);
     return pasted;
 }
 
@@ -150,20 +147,10 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     // focus.
     const bool is_ours = target.pid == getpid();
     const bool may_type = front_takes_keys() && !is_ours && !would_send(text, target);
-    if (!target.pastes && may_type) return type(text, target);
-    const platform::Clipboard clipboard = platform::read_clipboard();
-    if (!clipboard.only_text && may_type) return type(text, target);
-    const bool plain = clipboard.only_text && !clipboard.formatted;
-    if (plain && !clipboard.text) return paste_text(text, {}, target);
-    platform::ClipboardContents contents;
-    if (!plain) contents = platform::read_whole_clipboard();
-    auto give_back = [&] {
-        if (!contents.empty())
-            platform::restore_clipboard(contents);
-        else if (clipboard.text)
-            platform::restore_clipboard(*clipboard.text);
-    };
-    return paste_text(text, give_back, target);
+    const bool would_paste = !may_type || (target.pastes && platform::clipboard_has_only_text());
+    const auto clipboard = would_paste ? platform::read_clipboard() : std::nullopt;
+    if (!clipboard && may_type) return type(text, target);
+    return paste_text(text, clipboard.value_or(platform::ClipboardContents()), target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {

@@ -38,24 +38,16 @@ TypingRight typing_right();
 // Takes up again what the user has allowed earlier; else the desktop asks him, but only when it may.
 void prepare_typing(bool may_ask);
 
-struct Clipboard {
-    std::optional<std::string> text;
-    bool only_text = true;   // false: writing the text back would lose files, a picture or a document
-    bool formatted = false;  // the text comes with its formats, as from a page
-};
-// Waits up to a second for the program that holds it; what a slower one holds counts as more than text.
-Clipboard read_clipboard();
-base::Result<> write_clipboard(std::string_view text);
-// For a moment: neither this text nor the one that comes back gets into the desktop's list of what was
-// copied.
-base::Result<> lend_clipboard(std::string_view text);
-void restore_clipboard(std::string text);  // writes only while it is still ours
-// The same for all that it holds, by type, where it is lent although it has more than text. Waits up to three
-// seconds.
+// False: it holds files, a picture or a document, or its program hasn't told in a second.
+bool clipboard_has_only_text();
+// All that it holds, by type. Nothing when its program takes more than three seconds.
 using ClipboardContents = std::map<std::string, std::string>;
-ClipboardContents read_whole_clipboard();
-void restore_clipboard(ClipboardContents contents);
-uint64_t clipboard_questions();  // so far, for the text or for its kinds
+std::optional<ClipboardContents> read_clipboard();
+base::Result<> write_clipboard(std::string_view text);
+// For a moment: neither this text nor what comes back gets into the desktop's list of what was copied.
+base::Result<> lend_clipboard(std::string_view text);
+void restore_clipboard(ClipboardContents contents);  // writes only while it is still ours
+uint64_t clipboard_questions();                      // so far, for the text or for its kinds
 // Since the last text that was written or lent:
 bool clipboard_is_ours();              // nobody has copied anything
 std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one
