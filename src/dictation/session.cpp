@@ -238,14 +238,14 @@ void Session::deliver() {
     bool copied = options_.clipboard && is_worth_keeping && copy();
     wait_for_key();
     insert_rest();
+    if (inserted_) report(end);  // the disk may be slow
     const bool kept = options_.keep_history && is_worth_keeping && save();
-    if (!inserted_) {
-        if (!copied && !kept) copied = copy();  // else it would be nowhere
-        const char* place = copied ? ". Текст в буфере обмена" : kept ? ". Текст в Истории" : "";
-        end.phase = kFailed;
-        end.note = (target_ ? "Не вставилось: " : "") + inserted_.error().text + place;
-    }
-    report(end);
+    if (inserted_) return;
+    if (!copied && !kept) copied = copy();  // else it would be nowhere
+    const char* place = copied ? ". Текст в буфере обмена" : kept ? ". Текст в Истории" : "";
+    report({.phase = kFailed,
+            .text = text_,
+            .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text + place});
 }
 
 // Who goes on at once holds it again before this text is there.

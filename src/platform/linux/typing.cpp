@@ -178,10 +178,9 @@ constexpr std::string_view kSecret = "secret";
 enum Question : guint { kForText, kForSecrecy };
 
 void on_asked(GtkClipboard*, GtkSelectionData* answer, guint question, gpointer text) {
-    if (question == kForSecrecy) {
+    if (question == kForSecrecy)
         return gtk_selection_data_set(answer, gtk_selection_data_get_target(answer), 8,
                                       reinterpret_cast<const guchar*>(kSecret.data()), kSecret.size());
-    }
     auto& ours = *static_cast<std::string*>(text);
     gtk_selection_data_set_text(answer, ours.data(), static_cast<int>(ours.size()));
     int reader = asking_process();
