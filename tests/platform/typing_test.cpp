@@ -177,7 +177,7 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз", "key space", false},
              Case{"Раз", "key parenleft", false},
              Case{"Раз", "key Return", false},
-             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape", true},
+             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", true},
              Case{"Раз.", "key Home", false},
              Case{"Раз.\n", "key ctrl+v", true},
              Case{"Раз.", "key ctrl+a", false},

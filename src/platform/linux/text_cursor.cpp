@@ -62,8 +62,9 @@ KeySym meaning_in_layout(Display* display, size_t key, unsigned shift) {
 // Corrections, commands and all other keys leave it where it is.
 void native::follow_key(Display* display, size_t key, unsigned held) {
     constexpr size_t kA = 38, kV = 55;  // select all, paste; by their numbers, which all keyboards share
+    if (held & ~(ShiftMask | ControlMask)) return;  // commands of the desktop, as Alt+Tab
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    const char32_t typed = held & ~ShiftMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     bool& is_behind_word = cursors[front].is_behind_word;
     if (held == ControlMask && key == kV)
         is_behind_word = true;
