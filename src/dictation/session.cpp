@@ -241,7 +241,7 @@ void Session::deliver() {
     if (inserted_) report(end);  // the disk may be slow
     const bool kept = options_.keep_history && is_worth_keeping && save();
     if (inserted_) return;
-    if (!copied && !kept) copied = copy();  // else it would be nowhere
+    if (!copied && !kept && is_worth_keeping) copied = copy();  // else it would be nowhere
     const char* place = copied ? ". Текст в буфере обмена" : kept ? ". Текст в Истории" : "";
     report({.phase = kFailed,
             .text = text_,

@@ -285,6 +285,11 @@ TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
         EXPECT_EQ(finish()["note"], "");
     }
     EXPECT_THAT(inserted, ElementsAre("\n\n", "."));
+    focus_gone = true;
+    press();
+    say("точка", 0);
+    EXPECT_EQ(finish()["note"], "Не вставилось: фокус ушёл в другое окно");
+    focus_gone = false;
     EXPECT_THAT(copied, IsEmpty());
     EXPECT_THAT(records(), IsEmpty());
     press();
