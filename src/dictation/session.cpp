@@ -188,8 +188,7 @@ bool Session::is_away() const {
 // A mark that was said after a pause may have taken the place of the model's, which the program has: only
 // what differs is new.
 void Session::insert_rest() {
-    std::string_view rest(std::ranges::mismatch(text_, inserted_text_).in1, text_.end());
-    if (rest.starts_with(' ')) rest.remove_prefix(1);  // the insertion sets it off
+    const std::string_view rest(std::ranges::mismatch(text_, inserted_text_).in1, text_.end());
     inserted_text_ = text_;
     if (rest.empty()) return;
     auto inserted = target_ ? services_.insert(rest, *target_) : base::pass(target_);

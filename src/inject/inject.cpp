@@ -78,9 +78,15 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-// Not before a mark or a new line, which may be said for themselves.
+// A mark or a new line, which may be said for themselves, doesn't.
 bool begins_word(std::string_view text) {
-    return !text.empty() && !text.starts_with("…") && !std::string_view(" \n.,!?:;)").contains(text[0]);
+    return !text.empty() && !text.starts_with("…") && !std::string_view("\n.,!?:;)").contains(text[0]);
+}
+
+// Live text brings its space along, but the user may have begun a line.
+std::string set_off(std::string_view text, char32_t before) {
+    if (text.starts_with(' ')) return std::string(text.substr(base::is_white_space(before)));
+    return fmt::format("{}{}", begins_word(text) && base::ends_word(before) ? " " : "", text);
 }
 
 // A word processor that begins no paragraph by the last line break of what is pasted.
@@ -154,9 +160,9 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    const auto window = platform::front_window();
-    const bool is_set_off = window && begins_word(text) && platform::is_behind_word(*window);
-    std::string piece = fmt::format("{}{}", is_set_off ? " " : "", text);
+    auto window = platform::front_window();
+    if (window) window->terminal = target.terminal;  // its name may not tell
+    std::string piece = set_off(text, window ? platform::sign_before_cursor(*window) : 0);
     if (window && piece.ends_with('\n') && drops_last_break(*window)) piece += '\n';
     auto inserted = insert_text(piece, target);
     if (inserted && window) platform::remember_end(*window, text);

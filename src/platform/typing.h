@@ -57,9 +57,10 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 std::optional<std::string> lend_selection(std::string_view text);
 void restore_selection(std::optional<std::string> text);
 
-// Whether the cursor of the window in front stands right behind a word. Where its program doesn't tell, the
-// last sign does that was typed or put there; but in a Wayland window, whose keys nobody sees, not for long.
-bool is_behind_word(const FrontWindow& window, const base::Clock& clock = base::steady_clock());
+// What stands right before the cursor of the window in front; 0 where nobody knows. Where its program doesn't
+// tell, it is the last sign that was typed or put there; but in a Wayland window, whose keys nobody sees, not
+// for long.
+char32_t sign_before_cursor(const FrontWindow& window, const base::Clock& clock = base::steady_clock());
 void remember_end(const FrontWindow& window, std::string_view text,  // that has been put there
                   const base::Clock& clock = base::steady_clock());
 

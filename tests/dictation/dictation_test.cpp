@@ -267,7 +267,7 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
     say("запятая");
     say("два", 0);
     EXPECT_EQ(finish()["phase"], "done");
-    EXPECT_THAT(inserted, ElementsAre("Вот.", ",", "два"));
+    EXPECT_THAT(inserted, ElementsAre("Вот.", ",", " два"));
     EXPECT_THAT(copied, ElementsAre("Вот, два"));
 }
 

@@ -282,7 +282,9 @@ TEST(InjectDictation, AClickTakesNoSpaceAwayWhereTheCursorIsKnown) {
     page.dictate("Два.");
     click(page, " 300 250");  // elsewhere, or two quick ones would select a word
     page.dictate("Три.");
-    page.expect("Раз. Два.Три.");
+    click(page, " 300 200");
+    page.dictate(" Четыре.");  // live text goes on
+    page.expect("Раз. Два.Три. Четыре.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
@@ -295,6 +297,19 @@ TEST(InjectDictation, AWordProcessorBeginsTheLastLineToo) {
     Field letter("writer");
     for (const char* text : {"Раз.\n", "\n", "Два."}) letter.dictate(text);
     letter.expect("Раз.\n\nДва.");
+}
+
+TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
+    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field letter(kind);
+        letter.dictate("C++");
+        letter.dictate(" и C.");
+        Desktop::act("key Return");
+        letter.dictate(" Два.");
+        Desktop::act("key space");
+        letter.dictate(" Три.");
+        letter.expect("C++ и C.\nДва. Три.");
+    }
 }
 
 TEST(InjectDictation, StickyKeysStayOnAndTakeNoSpaceAway) {
@@ -344,7 +359,9 @@ TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
         letter.dictate("Раз.");
         Desktop::act("key BackSpace");
         letter.dictate("Два.");
-        letter.expect_whole("Раз Два.");
+        Desktop::act("key Return key BackSpace");
+        letter.dictate("Ещё.");
+        letter.expect_whole("Раз Два. Ещё.");
         Desktop::act("key ctrl+a");
         letter.dictate("Три.");
         letter.expect_whole("Три.");

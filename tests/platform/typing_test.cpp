@@ -161,41 +161,42 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
     window.terminal = false;
     const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window.id);
     ManualClock clock;
-    auto is_behind_word = [&](const FrontWindow& front) {
-        return off_main([&] { return platform::is_behind_word(front, clock); });
+    auto sign = [&](const FrontWindow& front) {
+        return off_main([&] { return sign_before_cursor(front, clock); });
     };
     struct Case {
         const char* text;
         std::string then;
-        bool is_behind_word;
+        char32_t sign;  // 0: nobody knows
     };
     for (const Case& one : {
-             Case{"Раз.", "", true},
-             Case{"\"Раз\"", "", true},
-             Case{"Раз.\n", "", false},
-             Case{"Раз.\n", "key 1", true},
-             Case{"Раз", "key space", false},
-             Case{"Раз", "key parenleft", false},
-             Case{"Раз", "key Return", false},
-             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", true},
-             Case{"Раз.", "key Home", false},
-             Case{"Раз.\n", "key ctrl+v", true},
-             Case{"Раз.", "key ctrl+a", false},
-             Case{"Раз.", click, false},
-             Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), true},
+             Case{"Раз.", "", U'.'},
+             Case{"\"Раз\"", "", U'з'},
+             Case{"Раз.\n", "", U'\n'},
+             Case{"Раз.\n", "key 1", U'1'},
+             Case{"Раз", "key space", U' '},
+             Case{"Раз", "key space key BackSpace", U'a'},
+             Case{"Раз", "key parenleft", U'('},
+             Case{"Раз", "key Return", U'\n'},
+             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", U'.'},
+             Case{"Раз.", "key Home", 0},
+             Case{"Раз.\n", "key ctrl+v", U'a'},
+             Case{"Раз.", "key ctrl+a key BackSpace", 0},
+             Case{"Раз.", click, 0},
+             Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), U'.'},
          }) {
         remember_end(window, one.text, clock);
         if (!one.then.empty()) DesktopSession::act(one.then);
-        EXPECT_EQ(is_behind_word(window), one.is_behind_word) << one.text << ", " << one.then;
+        EXPECT_EQ(sign(window), one.sign) << one.text << ", " << one.then;
     }
-    EXPECT_FALSE(is_behind_word({.id = window.id, .pid = notes.process()})) << "the number is used again";
+    EXPECT_EQ(sign({.id = window.id, .pid = notes.process()}), U'\0') << "the number is used again";
 
     const FrontWindow unseen{.takes_keys = false};
     remember_end(unseen, "Раз.", clock);
-    EXPECT_TRUE(is_behind_word(unseen));
+    EXPECT_EQ(sign(unseen), U'.');
     clock.advance(std::chrono::minutes(10));
-    EXPECT_FALSE(is_behind_word(unseen)) << "who knows what was typed there";
-    EXPECT_TRUE(is_behind_word(window));
+    EXPECT_EQ(sign(unseen), U'\0') << "who knows what was typed there";
+    EXPECT_EQ(sign(window), U'.');
 }
 
 // As word processors show their paragraphs. The cells of a table would be too many to be asked.

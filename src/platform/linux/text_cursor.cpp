@@ -23,7 +23,7 @@ namespace {
 
 // Of what the user types no more is kept.
 struct Cursor {
-    bool is_behind_word = false;  // by the last sign that was typed or put there
+    char32_t sign = 0;  // the last one that was typed or put there
     bool in_terminal = false;
     int64_t until = INT64_MAX;  // ms; then nobody knows any more
 };
@@ -41,10 +41,9 @@ native::XServer& cursor_server() {
 }
 
 // A quotation mark may open or close: nothing changes by it.
-bool ends_in_word(std::u32string_view text, bool so_far) {
-    for (char32_t character : text)
-        if (character != U'"' && character != U'\'') so_far = base::ends_word(character);
-    return so_far;
+char32_t last_sign(std::u32string_view text, char32_t before) {
+    const size_t last = text.find_last_not_of(U"\"'");
+    return last == text.npos ? before : text[last];
 }
 
 KeySym meaning_in_layout(Display* display, size_t key, unsigned shift) {
@@ -59,20 +58,24 @@ KeySym meaning_in_layout(Display* display, size_t key, unsigned shift) {
 
 }  // namespace
 
-// Corrections, commands and all other keys leave it where it is.
+// Commands and all other keys leave it where it is.
 void native::follow_key(Display* display, size_t key, unsigned held) {
     constexpr size_t kA = 38, kV = 55;  // select all, paste; by their numbers, which all keyboards share
+    constexpr char32_t kWord = U'a';
     if (held & ~(ShiftMask | ControlMask)) return;  // commands of the desktop, as Alt+Tab
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
     const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
-    bool& is_behind_word = cursors[front].is_behind_word;
+    char32_t& sign = cursors[front].sign;
     if (held == ControlMask && key == kV)
-        is_behind_word = true;
-    else if (IsCursorKey(meaning) || meaning == XK_Return || meaning == XK_KP_Enter || meaning == XK_Tab ||
-             (held == ControlMask && key == kA))
-        is_behind_word = false;
+        sign = kWord;
+    else if (IsCursorKey(meaning) || (held == ControlMask && key == kA))
+        sign = 0;
+    else if (meaning == XK_Return || meaning == XK_KP_Enter || meaning == XK_Tab)
+        sign = U'\n';
+    else if (meaning == XK_BackSpace && !held && base::is_white_space(sign))
+        sign = kWord;  // the space mostly stood behind one
     else if (typed >= U' ' && meaning != XK_Delete)
-        is_behind_word = ends_in_word({&typed, 1}, is_behind_word);
+        sign = last_sign({&typed, 1}, sign);
 }
 
 // One that comes back from another window mostly goes on where the text ended; in a terminal it only selects.
@@ -82,8 +85,7 @@ void native::follow_click() {
     if (!server.works() || cursor.in_terminal) return;
     const Answer<xcb_query_pointer_reply_t> pointer(
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
-    if (pointer && pointer->child == server.top_of(static_cast<xcb_window_t>(front.first)))
-        cursor.is_behind_word = false;
+    if (pointer && pointer->child == server.top_of(static_cast<xcb_window_t>(front.first))) cursor.sign = 0;
 }
 
 void native::follow_front() {
@@ -93,23 +95,23 @@ void native::follow_front() {
     front = active.empty() ? Window() : Window(active[0], server.process_of(active[0]));
 }
 
-bool is_behind_word(const FrontWindow& window, const base::Clock& clock) {
+char32_t sign_before_cursor(const FrontWindow& window, const base::Clock& clock) {
     wake_front_program();
-    if (auto told = native::text_before_cursor(3)) return ends_in_word(base::to_utf32(*told), false);
-    auto is_known = std::make_shared<std::atomic<bool>>(false);
+    if (auto told = native::text_before_cursor(3)) return last_sign(base::to_utf32(*told), U'\n');
+    auto known = std::make_shared<std::atomic<char32_t>>(0);
     run_on_main_sync([=, now = clock.millis()] {
         native::catch_up_with_keys();
         const Cursor& cursor = cursors[{window.id, window.pid}];
-        *is_known = cursor.is_behind_word && now < cursor.until;
+        if (now < cursor.until) *known = cursor.sign;
     });
-    return *is_known;
+    return *known;
 }
 
 void remember_end(const FrontWindow& window, std::string_view text, const base::Clock& clock) {
     run_on_main_sync([=, now = clock.millis(), text = base::to_utf32(text)] {
         native::catch_up_with_keys();  // ours among them
         Cursor& cursor = cursors[{window.id, window.pid}];
-        cursor.is_behind_word = ends_in_word(text, cursor.is_behind_word);
+        cursor.sign = last_sign(text, cursor.sign);
         cursor.in_terminal = window.terminal;
         if (!window.takes_keys) cursor.until = now + kSoon;
     });
