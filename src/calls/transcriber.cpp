@@ -215,9 +215,7 @@ void Transcriber::keep_turns(const Phrase& phrase, const asr::Segments& words,
         std::vector<std::string> pieces;
         for (; said < until; ++said) pieces.push_back(words[said].text);
         const Phrase turn{phrase.side, phrase.first + first, end - first};
-        const bool begins = first > 0 || begins_sentence(phrase);
-        std::string text = normalize::apply_voice_commands(pieces, false, begins);
-        if (!begins) text = normalize::in_mid_sentence(text);
+        std::string text = normalize::apply_voice_commands(pieces, false);
         if (!base::is_blank(text))
             keep_line(line_of(turn, std::move(text)), {samples.begin() + first, samples.begin() + end});
         first = end;
@@ -244,14 +242,6 @@ base::Result<asr::Segments> Transcriber::recognise(const std::vector<float>& sam
     if (words) return words;
     base::log_warn("созвон: фраза не распозналась, пробую ещё раз: {}", words.error().text);
     return services_.recognise(samples, speaker);
-}
-
-// A phrase that was cut off the one before goes on with its sentence.
-bool Transcriber::begins_sentence(const Phrase& phrase) const {
-    auto before =
-        std::ranges::find(lines_.rbegin(), lines_.rend(), phrase.side.name, &diar::CallPhrase::side);
-    return before == lines_.rend() || before->end != seconds_of(phrase.first) ||
-           normalize::begins_sentence(before->text);
 }
 
 void Transcriber::keep_line(diar::CallPhrase line, std::vector<float> samples) {

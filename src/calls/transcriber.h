@@ -55,7 +55,6 @@ private:
     void lose(const Phrase& phrase);
     base::Result<asr::Segments> recognise(const std::vector<float>& samples, const Phrase& phrase) const;
     std::vector<size_t> voice_changes(const std::vector<float>& samples, const Phrase& phrase) const;
-    bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
     const Recording& recording_;

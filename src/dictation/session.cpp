@@ -27,17 +27,6 @@ constexpr double kLongestUnplugged = 5;  // seconds; a headset that changes its 
 constexpr double kLongestWholePass = 8;  // seconds that the user is asked to wait for it
 constexpr const char* kNothingHeard = "Ничего не услышал";
 
-// A mark or a new line may be said after a pause, and so come as a phrase of its own.
-bool needs_space(std::string_view before, std::string_view piece) {
-    return !before.empty() && !before.ends_with('\n') && !piece.starts_with("…") &&
-           !std::string_view(".,!?:;)\n").contains(piece.front());
-}
-
-void append(std::string& text, const std::string& addition) {
-    if (inject::replaces_mark(text, addition)) text.pop_back();
-    text += addition;
-}
-
 // False of "точка, новая строка", which only goes on with what the user has dictated before.
 bool has_words(std::string_view text) {
     return std::ranges::any_of(base::to_utf32(text), [](char32_t character) {
@@ -158,16 +147,17 @@ void Session::keep_speech(const Samples& phrase) {
 
 void Session::recognise_phrases() {
     for (; !phrases_.empty(); phrases_.pop_front()) {
-        auto piece = recognise(phrases_.front(), 60s);
-        if (!piece) piece = recognise(phrases_.front(), 300s);  // it may only have been too slow
+        auto text = recognise(phrases_.front(), 60s, text_);
+        if (!text) text = recognise(phrases_.front(), 300s, text_);  // it may only have been too slow
         interim_.clear();
-        if (!piece) {
-            base::log_warn("фраза не распозналась даже повторно: {}", piece.error().text);
-            recognition_error_ = piece.error().text;
+        if (!text) {
+            base::log_warn("фраза не распозналась даже повторно: {}", text.error().text);
+            recognition_error_ = text.error().text;
             continue;
         }
         if (text_.empty() && recognition_error_.empty()) first_phrase_ = speech_;
-        add(normalize::begins_sentence(text_) ? *piece : normalize::in_mid_sentence(*piece));
+        text_ = *text;
+        if (options_.live_insert && !is_away() && (stopped_ || !services_.must_wait())) insert_rest();
         if (!stopped_) report({.phase = kListening, .text = text_});
     }
 }
@@ -188,15 +178,6 @@ void Session::guess() {
     report({.phase = kListening, .text = text_, .interim = interim_});
 }
 
-void Session::add(const std::string& piece) {
-    if (piece.empty()) return;
-    std::string addition = needs_space(text_, piece) ? " " + piece : piece;
-    append(text_, addition);
-    if (!options_.live_insert) return;
-    append(waiting_, addition);
-    if (!is_away() && (stopped_ || !services_.must_wait())) insert_waiting();
-}
-
 // Who looks something up in another window while he speaks finds what he said meanwhile when he is back.
 bool Session::is_away() const {
     if (!target_) return false;
@@ -204,10 +185,16 @@ bool Session::is_away() const {
     return !front || front->pid != target_->pid || front->window != target_->window;
 }
 
-void Session::insert_waiting() {
-    if (waiting_.empty()) return;
-    auto inserted = insert(std::exchange(waiting_, {}));
-    if (!inserted) base::log_warn("живой ввод не удался: {}", inserted.error().text);
+// A mark that was said after a pause may have taken the place of the model's, which the program has: only
+// what differs is new.
+void Session::insert_rest() {
+    const std::string_view rest(std::ranges::mismatch(text_, inserted_text_).in1, text_.end());
+    inserted_text_ = text_;
+    if (rest.empty()) return;
+    auto inserted = target_ ? services_.insert(rest, *target_) : base::pass(target_);
+    if (inserted) return;
+    base::log_warn("{}: {}", options_.live_insert ? "живой ввод не удался" : "вставка не удалась",
+                   inserted.error().text);
     if (inserted_) inserted_ = inserted;
 }
 
@@ -240,35 +227,24 @@ bool Session::recognise_whole() {
 }
 
 void Session::deliver() {
-    const bool lacks_phrase = !recognition_error_.empty();
-    const State end{.phase = lacks_phrase ? kFailed : kDone,
-                    .text = text_,
-                    .note = lacks_phrase ? "Распозналось не всё: " + recognition_error_ : ""};
+    State end{.phase = kDone, .text = text_};
+    if (!recognition_error_.empty()) {
+        end.phase = kFailed;
+        end.note = "Распозналось не всё: " + recognition_error_;
+    }
     if (options_.from_app) return report(end);
     const bool is_worth_keeping = has_words(text_);
-    const char* place = options_.keep_history && is_worth_keeping ? ". Текст в Истории" : "";
-    auto copy = [&] {
-        if (!is_worth_keeping) return;
-        if (auto copied = services_.copy(text_); !copied)
-            base::log_warn("буфер обмена: {}", copied.error().text);
-        else
-            place = ". Текст в буфере обмена";
-    };
-    if (options_.clipboard) copy();
+    bool copied = options_.clipboard && is_worth_keeping && copy();
     wait_for_key();
-    insert_waiting();
-    if (!options_.live_insert) {
-        inserted_ = insert(text_);
-        if (!inserted_) base::log_warn("вставка не удалась: {}", inserted_.error().text);
-    }
-    if (!inserted_ && !options_.clipboard && !options_.keep_history) copy();  // else it would be nowhere
-    if (inserted_)
-        report(end);
-    else
-        report({.phase = kFailed,
-                .text = text_,
-                .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text + place});
-    if (options_.keep_history && is_worth_keeping) save(inserted_.has_value());
+    insert_rest();
+    if (inserted_) report(end);  // the disk may be slow
+    const bool kept = options_.keep_history && is_worth_keeping && save();
+    if (inserted_) return;
+    if (!copied && !kept && is_worth_keeping) copied = copy();  // else it would be nowhere
+    const char* place = copied ? ". Текст в буфере обмена" : kept ? ". Текст в Истории" : "";
+    report({.phase = kFailed,
+            .text = text_,
+            .note = (target_ ? "Не вставилось: " : "") + inserted_.error().text + place});
 }
 
 // Who goes on at once holds it again before this text is there.
@@ -277,12 +253,13 @@ void Session::wait_for_key() const {
     for (int i = 0; i < kLooks && services_.next_is_held(); ++i) base::sleep_ms(kLook);
 }
 
-base::Result<> Session::insert(const std::string& text) {
-    if (!target_) return base::pass(target_);
-    return services_.insert(text, *target_);
+bool Session::copy() const {
+    auto copied = services_.copy(text_);
+    if (!copied) base::log_warn("буфер обмена: {}", copied.error().text);
+    return copied.has_value();
 }
 
-void Session::save(bool inserted) {
+bool Session::save() const {
     const inject::Target target = target_.value_or(inject::Target());
     const int words = count_words(text_);
     const double seconds = speech_seconds();
@@ -297,20 +274,26 @@ void Session::save(bool inserted) {
         {"duration_sec", seconds},
         {"words", words},
         {"wpm", seconds > 1 ? std::lround(words * 60 / seconds) : 0},
-        {"inserted", inserted},
+        {"inserted", inserted_.has_value()},
     });
-    if (saved) return services_.emit("history:added", std::move(*saved));
+    if (saved) {
+        services_.emit("history:added", std::move(*saved));
+        return true;
+    }
     base::log_error("надиктовка не попала в историю: {}", saved.error().text);
     services_.emit("history:error",
                    {{"message", "Надиктовка не сохранилась в истории: " + saved.error().text}});
+    return false;
 }
 
-base::Result<std::string> Session::recognise(Samples samples, std::chrono::seconds limit) {
+// Gives all of the text, with what stood before.
+base::Result<std::string> Session::recognise(Samples samples, std::chrono::seconds limit,
+                                             std::string_view before) {
     auto segments = services_.recogniser.recognise(std::move(samples), limit);
     if (!segments) return base::pass(segments);
     std::vector<std::string> words;
     for (auto& segment : *segments) words.push_back(std::move(segment.text));
-    return normalize::apply_voice_commands(words, options_.commands, true);
+    return normalize::apply_voice_commands(words, options_.commands, before);
 }
 
 void Session::report(State state) {

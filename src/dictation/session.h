@@ -58,18 +58,18 @@ private:
     void keep_speech(const Samples& phrase);
     void recognise_phrases();
     void guess();
-    void add(const std::string& piece);
     bool is_away() const;
-    void insert_waiting();
+    void insert_rest();
 
     void finish();
     bool recognise_whole();
     void deliver();
     void wait_for_key() const;
-    base::Result<> insert(const std::string& text);
-    void save(bool inserted);
+    bool copy() const;
+    bool save() const;
 
-    base::Result<std::string> recognise(Samples samples, std::chrono::seconds limit);
+    base::Result<std::string> recognise(Samples samples, std::chrono::seconds limit,
+                                        std::string_view before = "");
     void report(State state);
     double speech_seconds() const { return static_cast<double>(speech_) / base::kSpeechRate; }
 
@@ -91,7 +91,7 @@ private:
     bool keeps_all_ = !options_.live_insert;
     Samples all_speech_;
     std::string text_, interim_;
-    std::string waiting_;            // of the text, while the keys are in the way or the user is elsewhere
+    std::string inserted_text_;      // what has been handed on of the text
     std::string recognition_error_;  // the last one
     base::Result<> inserted_;        // the first failure
 };

@@ -7,8 +7,6 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
-#include "inject/last_text.h"
-#include "normalize/normalize.h"
 #include "platform/programs.h"
 #include "platform/typing.h"
 
@@ -23,7 +21,6 @@ constexpr int kTurn = 40;
 constexpr int kDesktopReads = 150;
 constexpr int kQuietTurns = 10;
 
-constexpr std::string_view kMarks = ".,:;!?";
 constexpr const char* kFocusGone = "фокус ушёл в другое окно";
 constexpr const char* kKeyboardTaken = "экран заблокирован или открыто меню";
 
@@ -81,70 +78,15 @@ bool was_taken_by(const Target& target) {
                                [&](int reader) { return platform::are_one_program(reader, target.pid); });
 }
 
-bool is_behind_word(std::string_view text) {
-    std::u32string before = base::to_utf32(text);
-    while (before.ends_with('"') || before.ends_with('\'')) before.pop_back();  // they also open
-    return !before.empty() && base::ends_word(before.back());
-}
-
+// A mark or a new line, which may be said for themselves, doesn't.
 bool begins_word(std::string_view text) {
-    const std::u32string after = base::to_utf32(text);
-    return !after.empty() && (base::is_alphabetic(after[0]) || base::is_numeric(after[0]) ||
-                              after[0] == U'(' || after[0] == U'«');
+    return !text.empty() && !text.starts_with("…") && !std::string_view("\n.,!?:;)").contains(text[0]);
 }
 
-bool ends_in_word(std::string_view text) {
-    const std::u32string characters = base::to_utf32(text);
-    return !characters.empty() &&
-           (base::is_alphabetic(characters.back()) || base::is_numeric(characters.back()));
-}
-
-// A mark that was said for itself, not ".NET" or ":)".
-bool begins_with_mark(std::string_view text) {
-    return !text.empty() && kMarks.contains(text[0]) &&
-           (text.size() == 1 || text[1] == ' ' || text[1] == '\n');
-}
-
-// Maybe behind a space; another line has its own sentences.
-bool begins_small(std::string_view text) {
-    const std::u32string letter = base::to_utf32(text.substr(text.starts_with(' '))).substr(0, 1);
-    return !letter.empty() && base::upper(base::to_utf8(letter)) != base::to_utf8(letter);
-}
-
-// The model writes whatever is said as a sentence, also what goes into the middle of one. A word that is said
-// anew keeps its capital: it may be a name.
-std::string fit_into_sentence(std::string_view text, const platform::TextAround& around) {
-    const bool goes_on =
-        (!around.after.empty() && kMarks.contains(around.after[0])) || begins_small(around.after);
-    const bool has_end = text.size() > 1 && (text.ends_with('.') || text.ends_with('!'));
-    if (goes_on && has_end && !text.ends_with("..")) text.remove_suffix(1);
-    const bool is_small = around.selected.empty() ? goes_on : begins_small(around.selected);
-    if (!is_small || normalize::begins_sentence(around.before)) return std::string(text);
-    const size_t start = text.starts_with(' ');  // of live text
-    return std::string(text.substr(0, start)) + normalize::in_mid_sentence(text.substr(start));
-}
-
-// Where only the selected text is known, as in browsers, it shows by its ends what it is a part of.
-platform::TextAround around_selected(const std::string& selected) {
-    platform::TextAround around{.selected = selected};
-    if (selected.starts_with(' ') || begins_with_mark(selected))
-        around.before = ",";
-    else if (begins_small(selected))
-        around.before = ", ";
-    if (selected.ends_with(' '))
-        around.after = "а";
-    else if (ends_in_word(selected))
-        around.after = ",";
-    return around;
-}
-
-// With the spaces that part it from what stands around it.
-std::string spaced(std::string_view text, const platform::TextAround& around) {
-    const bool is_apart =
-        text.empty() || text.starts_with("…") || std::string_view(" \n.,!?:;)").contains(text.front());
-    std::string piece = fmt::format("{}{}", is_behind_word(around.before) && !is_apart ? " " : "", text);
-    if (begins_word(around.after) && !piece.ends_with('\n')) piece += ' ';
-    return piece;
+// Live text brings its space along, but the user may have begun a line.
+std::string set_off(std::string_view text, char32_t before) {
+    if (text.starts_with(' ')) return std::string(text.substr(base::is_white_space(before)));
+    return fmt::format("{}{}", begins_word(text) && base::ends_word(before) ? " " : "", text);
 }
 
 // A word processor that begins no paragraph by the last line break of what is pasted.
@@ -169,11 +111,11 @@ base::Result<> paste(const Target& target, bool of_selection = false) {
     return {};
 }
 
-// Without a way to give the clipboard back the text stays there.
-base::Result<> paste_text(std::string_view text, const std::function<void()>& give_back,
+// The clipboard gets back what it held before; on an empty one the text stays.
+base::Result<> paste_text(std::string_view text, const platform::ClipboardContents& before,
                           const Target& target) {
-    if (auto written = give_back ? platform::lend_clipboard(text) : platform::write_clipboard(text); !written)
-        return written;
+    auto written = before.empty() ? platform::write_clipboard(text) : platform::lend_clipboard(text);
+    if (!written) return written;
     // Terminals have keys of their own for the clipboard, but all paste what is selected by the same ones. So
     // do some editors, and programs that nobody knows. The others would forget what the user has selected for
     // the text to replace.
@@ -181,20 +123,13 @@ base::Result<> paste_text(std::string_view text, const std::function<void()>& gi
     std::optional<std::string> selected;
     if (of_selection) selected = platform::lend_selection(text);
     auto pasted = paste(target, of_selection);
-    if (of_selection) {
-        if (pasted) wait_until_nobody_asks();
-        platform::restore_selection(std::move(selected));
-    }
     if (pasted) wait_until_nobody_asks();
-    if (give_back) give_back();
+    if (of_selection) platform::restore_selection(std::move(selected));
+    platform::restore_clipboard(before);
     return pasted;
 }
 
 }  // namespace
-
-bool replaces_mark(std::string_view before, std::string_view text) {
-    return !before.empty() && kMarks.contains(before.back()) && begins_with_mark(text);
-}
 
 base::Result<Target> front_target() {
     auto window = platform::front_window();
@@ -218,67 +153,19 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     // focus.
     const bool is_ours = target.pid == getpid();
     const bool may_type = front_takes_keys() && !is_ours && !would_send(text, target);
-    if (!target.pastes && may_type) return type(text, target);
-    const platform::Clipboard clipboard = platform::read_clipboard();
-    if (!clipboard.only_text && may_type) return type(text, target);
-    const bool plain = clipboard.only_text && !clipboard.formatted;
-    if (plain && !clipboard.text) return paste_text(text, {}, target);
-    platform::ClipboardContents contents;
-    if (!plain) contents = platform::read_whole_clipboard();
-    auto give_back = [&] {
-        if (!contents.empty())
-            platform::restore_clipboard(contents);
-        else if (clipboard.text)
-            platform::restore_clipboard(*clipboard.text);
-    };
-    return paste_text(text, give_back, target);
+    const bool would_paste = !may_type || (target.pastes && platform::clipboard_has_only_text());
+    const auto clipboard = would_paste ? platform::read_clipboard() : std::nullopt;
+    if (!clipboard && may_type) return type(text, target);
+    return paste_text(text, clipboard.value_or(platform::ClipboardContents()), target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {
-    const auto window = platform::front_window();
-    const bool takes_keys = window && window->takes_keys;
-    static LastText last_unseen;
-    std::string watched;
-    if (takes_keys)
-        watched = platform::text_before_cursor(window->id, window->pid);
-    else if (window)
-        watched = last_unseen.before_cursor(window->id, base::steady_millis());
-    // Nobody sees where a click leaves the cursor, nor what the user does in a Wayland window; but many
-    // programs tell what stands there, once they are through with the last keys.
-    platform::wake_front_program();
-    const auto told = window ? platform::text_around_cursor(3) : std::nullopt;
-    platform::TextAround around = told.value_or(platform::TextAround());
-    if (!told && takes_keys && !target.terminal)
-        around = around_selected(platform::selected_text(window->pid));
-    if (!told && around.selected.empty()) around.before = watched;
-    // Live text brings its space along, but the user may have corrected what stands before it.
-    const bool is_apart = around.before.ends_with(' ') || around.before.ends_with('\n');
-    if (is_apart && text.starts_with(' ')) text.remove_prefix(1);
-    std::string taken_back;
-    if (around.selected.empty() && begins_with_mark(text)) {
-        std::string_view end = around.before;
-        // It belongs to the last word, also behind its space.
-        if (end.ends_with(' ') && is_behind_word(end.substr(0, end.size() - 1))) {
-            end.remove_suffix(1);
-            taken_back = "\b";
-        }
-        if (end.ends_with(text[0]))
-            text.remove_prefix(1);
-        else if (replaces_mark(end, text))
-            taken_back += '\b';
-        if (text.empty()) return {};
-        if (!taken_back.empty()) {
-            if (auto reached = check_keys_reach(target); !reached) return reached;
-            if (auto pressed = platform::take_back(taken_back.size()); !pressed) return pressed;
-        }
-    }
-    const std::string piece = spaced(fit_into_sentence(text, around), around);
-    const bool needs_break = window && piece.ends_with('\n') && drops_last_break(*window);
-    auto inserted = insert_text(needs_break ? piece + '\n' : piece, target);
-    if (inserted && takes_keys)
-        platform::watch_cursor(window->id, taken_back + piece, target.terminal);
-    else if (inserted && window)
-        last_unseen.put(window->id, piece, base::steady_millis());
+    auto window = platform::front_window();
+    if (window) window->terminal = target.terminal;  // its name may not tell
+    std::string piece = set_off(text, window ? platform::sign_before_cursor(*window) : 0);
+    if (window && piece.ends_with('\n') && drops_last_break(*window)) piece += '\n';
+    auto inserted = insert_text(piece, target);
+    if (inserted && window) platform::remember_end(*window, text);
     return inserted;
 }
 

@@ -26,12 +26,7 @@ base::Result<Target> front_target();
 // An error when the target hasn't got the keyboard, loses it on the way or doesn't take the text.
 base::Result<> insert_text(std::string_view text, const Target& target);
 
-// Whether a text begins with a mark that was said for itself (not ".NET" or ":)"): it takes the place of the
-// one before it, which the model has put there.
-bool replaces_mark(std::string_view before, std::string_view text);
-
-// The same, set off by spaces from the words around the cursor, as far as they are known. For one thread at a
-// time.
+// The same, set off by a space from a word that stands right before the cursor.
 base::Result<> insert_dictation(std::string_view text, const Target& target);
 
 }  // namespace inject

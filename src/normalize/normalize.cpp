@@ -58,6 +58,13 @@ constexpr std::u32string_view kBeforeSentence = U"(\"«";  // may stand before a
 bool in(std::u32string_view set, char32_t character) {
     return set.find(character) != set.npos;
 }
+
+// Whether what follows this text does.
+bool begins_sentence(std::string_view before) {
+    return base::is_blank(before) || before.ends_with('\n') ||
+           base::ending_of(base::trim(before), "") == base::Ending::sentence;
+}
+
 bool is_letter(char32_t character) {
     return base::is_alphabetic(character) || base::is_numeric(character);
 }
@@ -111,7 +118,8 @@ bool has_own_spelling(std::u32string_view word) {
 // after a full stop ("5 тыс. рублей"), are left as they are.
 class Text {
 public:
-    explicit Text(bool begins_sentence) : begins_sentence_(begins_sentence) {}
+    explicit Text(std::string_view before)
+        : text_(base::to_utf32(before)), begins_sentence_(begins_sentence(before)) {}
 
     void add(const Command& command) {
         const bool breaks_line = command.mark.front() == U'\n';
@@ -156,10 +164,11 @@ private:
 
 }  // namespace
 
-std::string apply_voice_commands(const std::vector<std::string>& pieces, bool commands, bool capitalise) {
+std::string apply_voice_commands(const std::vector<std::string>& pieces, bool commands,
+                                 std::string_view before) {
     std::vector<std::string> words;
     if (commands) std::ranges::transform(pieces, std::back_inserter(words), bare);
-    Text text(capitalise);
+    Text text(before);
     for (size_t i = 0; i < pieces.size();) {
         const bool goes_on = commands && i > 0 && base::lower(pieces[i - 1]).ends_with(words[i - 1]);
         const Command* command =
@@ -172,21 +181,6 @@ std::string apply_voice_commands(const std::vector<std::string>& pieces, bool co
         i += command ? command->words.size() : 1;
     }
     return text.written();
-}
-
-bool begins_sentence(std::string_view before) {
-    return base::is_blank(before) || before.ends_with('\n') ||
-           base::ending_of(base::trim(before), "") == base::Ending::sentence;
-}
-
-std::string in_mid_sentence(std::string_view text) {
-    const std::u32string characters = base::to_utf32(text);
-    const std::u32string_view word = std::u32string_view(characters).substr(0, characters.find(U' '));
-    const char32_t next = word.size() > 1 ? word[1] : U' ';
-    const bool is_name = in(U".+#", next) || has_own_spelling(word);  // "А. С. Пушкин", "C++"
-    if (word.empty() || is_name || (word[0] == U'I' && !base::is_alphabetic(next))) return std::string(text);
-    return base::lower(base::to_utf8(word.substr(0, 1))) +
-           base::to_utf8(std::u32string_view(characters).substr(1));
 }
 
 }  // namespace normalize

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "base/time.h"
 
 // Text for the program that the user works in. From any thread but the main one, which must run: the
 // clipboard belongs to it.
@@ -37,24 +38,16 @@ TypingRight typing_right();
 // Takes up again what the user has allowed earlier; else the desktop asks him, but only when it may.
 void prepare_typing(bool may_ask);
 
-struct Clipboard {
-    std::optional<std::string> text;
-    bool only_text = true;   // false: writing the text back would lose files, a picture or a document
-    bool formatted = false;  // the text comes with its formats, as from a page
-};
-// Waits up to a second for the program that holds it; what a slower one holds counts as more than text.
-Clipboard read_clipboard();
-base::Result<> write_clipboard(std::string_view text);
-// For a moment: neither this text nor the one that comes back gets into the desktop's list of what was
-// copied.
-base::Result<> lend_clipboard(std::string_view text);
-void restore_clipboard(std::string text);  // writes only while it is still ours
-// The same for all that it holds, by type, where it is lent although it has more than text. Waits up to three
-// seconds.
+// False: it holds files, a picture or a document, or its program hasn't told in a second.
+bool clipboard_has_only_text();
+// All that it holds, by type. Nothing when its program takes more than three seconds.
 using ClipboardContents = std::map<std::string, std::string>;
-ClipboardContents read_whole_clipboard();
-void restore_clipboard(ClipboardContents contents);
-uint64_t clipboard_questions();  // so far, for the text or for its kinds
+std::optional<ClipboardContents> read_clipboard();
+base::Result<> write_clipboard(std::string_view text);
+// For a moment: neither this text nor what comes back gets into the desktop's list of what was copied.
+base::Result<> lend_clipboard(std::string_view text);
+void restore_clipboard(ClipboardContents contents);  // writes only while it is still ours
+uint64_t clipboard_questions();                      // so far, for the text or for its kinds
 // Since the last text that was written or lent:
 bool clipboard_is_ours();              // nobody has copied anything
 std::vector<int> clipboard_readers();  // the processes that have fetched the text, 0 for an unknown one
@@ -64,32 +57,23 @@ std::vector<int> clipboard_readers();  // the processes that have fetched the te
 std::optional<std::string> lend_selection(std::string_view text);
 void restore_selection(std::optional<std::string> text);
 
-// What stands next to the cursor in the window in front, where its program tells it.
-struct TextAround {
-    std::string before, after;  // a few characters
-    std::string selected;       // the beginning of what is between them, whose place the next text takes
-};
-std::optional<TextAround> text_around_cursor(int characters);
-// What the user's last key or click has selected in an X11 program, which may tell nothing else.
-std::string selected_text(int pid);
-
-// What stands before the cursor of an X11 window, as far as keys and clicks tell since a text was put there:
-// marks as they are, letters and digits as "a", other signs as brackets. Empty where nobody knows.
-std::string text_before_cursor(uint64_t window, int pid);
-// The text has been put there since the last question; "\b" as for type_text.
-void watch_cursor(uint64_t window, std::string_view text, bool is_terminal);
+// What stands right before the cursor of the window in front; 0 where nobody knows. Where its program doesn't
+// tell, it is the last sign that was typed or put there; but in a Wayland window, whose keys nobody sees, not
+// for long.
+char32_t sign_before_cursor(const FrontWindow& window, const base::Clock& clock = base::steady_clock());
+void remember_end(const FrontWindow& window, std::string_view text,  // that has been put there
+                  const base::Clock& clock = base::steady_clock());
 
 // False while somebody has grabbed the keyboard, as lock screens, launchers and open menus do: keys would go
 // there, whatever window is in front.
 bool keyboard_is_free();
-// Both reach whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any
-// other key that the user holds stays down.
+// Reaches whatever has the keyboard, as if the user pressed keys. Held modifiers are let go first; any other
+// key that the user holds stays down.
 base::Result<> press_paste(bool of_selection = false);
-base::Result<> take_back(size_t characters);  // before the cursor
 // Sends the program in front a message without a meaning and waits until it is through with it.
 void wake_front_program();
-// Any characters, whatever the keyboard layout; "\n" is Return, "\b" BackSpace. Before every few of them and
-// around every Return may_go_on is asked; its error ends the typing.
+// Any characters, whatever the keyboard layout; "\n" is Return. Before every few of them and around every
+// Return may_go_on is asked; its error ends the typing.
 using MayGoOn = std::function<base::Result<>()>;
 base::Result<> type_text(std::string_view text, const MayGoOn& may_go_on = {});
 

@@ -179,7 +179,6 @@ TEST_F(Recordings, APhraseThatHasWaitedIsHeardInAHurry) {
 }
 
 TEST_F(Recordings, WhoSpeaksWithoutAPauseIsCutWhereItIsQuietest) {
-    said_before = "И ";
     std::string key = start();
     auto speak = [&](int times, float loudness) {  // what never lets up would be noise
         for (int i = 0; i < times; ++i) {
@@ -193,7 +192,7 @@ TEST_F(Recordings, WhoSpeaksWithoutAPauseIsCutWhereItIsQuietest) {
     hear(2, 0);
     speak(1, 0.4f);
     finish();
-    EXPECT_THAT(texts(key), ElementsAre("И 20", "и 30", "И 40")) << "only what was cut off goes on";
+    EXPECT_THAT(texts(key), ElementsAre("20", "30", "40"));
     EXPECT_NEAR(record(key)["utterances"][1]["start"], 17.2, 0.1);
 }
 

@@ -262,20 +262,20 @@ TEST_F(Dictating, LiveInsertionTypesEachPhraseOnce) {
     set("dictation.live_insert", true);
     press();
     failures = 1;  // a phrase gets a second try
-    say("раз");
+    say("Вот.");
     ASSERT_TRUE(eventually([&] { return !read(inserted).empty(); }));
     say("запятая");
     say("два", 0);
     EXPECT_EQ(finish()["phase"], "done");
-    EXPECT_THAT(inserted, ElementsAre("Раз", ",", " два"));
-    EXPECT_THAT(copied, ElementsAre("Раз, два"));
+    EXPECT_THAT(inserted, ElementsAre("Вот.", ",", " два"));
+    EXPECT_THAT(copied, ElementsAre("Вот, два"));
 }
 
 TEST_F(Dictating, AMarkSaidAfterAPauseTakesThePlaceOfTheModels) {
     factor = 100;  // too slow to hear the whole: the phrases have to do
     press();
     for (const char* word : {"Вот.", "запятая", "Вот.", "точка"}) say(word);
-    EXPECT_EQ(finish()["text"], "Вот, вот.");
+    EXPECT_EQ(finish()["text"], "Вот, Вот.");
 }
 
 TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
@@ -285,6 +285,11 @@ TEST_F(Dictating, MarksSaidAloneArriveAndAreNotKept) {
         EXPECT_EQ(finish()["note"], "");
     }
     EXPECT_THAT(inserted, ElementsAre("\n\n", "."));
+    focus_gone = true;
+    press();
+    say("точка", 0);
+    EXPECT_EQ(finish()["note"], "Не вставилось: фокус ушёл в другое окно");
+    focus_gone = false;
     EXPECT_THAT(copied, IsEmpty());
     EXPECT_THAT(records(), IsEmpty());
     press();

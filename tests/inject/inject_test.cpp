@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/hash.h"
-#include "inject/last_text.h"
 #include "platform/desktop_session.h"
 #include "platform/shortcuts.h"
 #include "platform/typing.h"
@@ -221,27 +220,19 @@ TEST(InjectOurs, NothingIsTypedIntoOurOwnWindow) {
     gtk_widget_destroy(window);
 }
 
-TEST(InjectDictation, OneAfterTheOtherIsSetOffByASpace) {
-    Field field("shy");
-    field.dictate("Раз.");
-    field.dictate("Два");
-    field.dictate(", три.");
-    field.expect("Раз. Два, три.");
-    Desktop::act("key Return");
-    field.dictate("Новая строка.\n");
-    field.dictate("Ещё одна.");
-    field.expect("\nНовая строка.\nЕщё одна.");
-}
-
-TEST(InjectDictation, InAWindowThatNobodySeesOneGoesOnBehindTheLastForAWhile) {
-    inject::LastText last;
-    EXPECT_EQ(last.before_cursor(0, 1000), "");
-    last.put(0, "Раз.", 1000);
-    EXPECT_EQ(last.before_cursor(0, 60'000), "a");
-    EXPECT_EQ(last.before_cursor(1, 60'000), "");
-    EXPECT_EQ(last.before_cursor(0, 600'000), "");
-    last.put(0, "Раз.\n", 1000);
-    EXPECT_EQ(last.before_cursor(0, 60'000), "\n");
+TEST(InjectDictation, EachIsInsertedAsItIsAndSetOffByASpace) {
+    for (const char* kind : {"shy", "chromium"}) {  // only the first one tells what stands before its cursor
+        Field field(kind);
+        for (const char* text : {"Встреча с", "Анной.", "5 тыс.", ", потом", "?\n", "Да."})
+            field.dictate(text);
+        Desktop::act("key Return");
+        field.dictate("Раз.");
+        Desktop::act("key space");
+        field.dictate("Два.");
+        Desktop::act("key 3");
+        field.dictate("Три");
+        field.expect("Встреча с Анной. 5 тыс., потом?\nДа.\nРаз. Два.3 Три");
+    }
 }
 
 TEST(InjectDictation, OneThatIsStillBeingTypedIsWaitedFor) {
@@ -271,7 +262,7 @@ TEST(InjectDictation, AnotherWindowInBetweenOrAnotherLayoutTakesNoSpaceAway) {
     Desktop::run("setxkbmap", "-layout us -option");
 }
 
-TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
+TEST(InjectDictation, AClickTakesNoSpaceAwayWhereTheCursorIsKnown) {
     auto click = [](const Field& field, const char* place = " 300 150") {
         Desktop::act("mousemove --window " + std::to_string(field.target.window) + place + " click 1");
     };
@@ -281,7 +272,7 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     letter.dictate("Два три.");
     Desktop::act("key ctrl+Left key shift+End");  // the next text takes this word's place
     letter.dictate("Четыре.");
-    letter.expect("\"Раз\" Два четыре.");
+    letter.expect("\"Раз\" Два Четыре.");
 
     // A page tells nothing: who comes back to it by a click goes on, who clicks again is somewhere else.
     Field page("chromium");
@@ -291,102 +282,15 @@ TEST(InjectDictation, AClickThatLeavesTheCursorTakesNoSpaceAway) {
     page.dictate("Два.");
     click(page, " 300 250");  // elsewhere, or two quick ones would select a word
     page.dictate("Три.");
-    page.expect("Раз. Два.Три.");
-    Field note("gtk");
-    note.dictate("Раз.");
-    page.activate();
-    page.dictate("Четыре.");
-    note.activate();
-    click(note, " 2 2");  // it tells that he goes on before the text
-    note.dictate("Ноль.");
-    note.expect("Ноль. Раз.");
-    for (const char* place : {" 300 150", " 300 250"}) click(page, place);  // only the first one comes back
-    page.dictate("Пять.");
-    page.expect(" Четыре.Пять.");
-    for (const Field* field : {&note, &page}) click(*field);
-    page.dictate("Шесть.");
-    for (const Field* field : {&note, &page}) field->activate();  // by the keyboard
-    click(page, " 300 250");
-    page.dictate("Семь.");
-    page.expect(" Шесть.Семь.");
+    click(page, " 300 200");
+    page.dictate(" Четыре.");  // live text goes on
+    page.expect("Раз. Два.Три. Четыре.");
 
     Field terminal("xterm");
     terminal.dictate("Раз.");
     click(terminal, " 8 8 click 1");  // selects the word, which stays
     terminal.dictate("Два.");
-    Desktop::act("key 1");  // a command of its program, maybe
-    terminal.dictate("Три.");
-    terminal.expect("Раз. Два.1Три.");
-}
-
-TEST(InjectDictation, TextInTheMiddleIsSetOffFromTheNextWord) {
-    Field letter("gtk");
-    letter.dictate("Четыре.");
-    Desktop::act("key Home");
-    letter.dictate("Ноль.\n");
-    letter.dictate(" Раз.");  // as live text goes on
-    letter.dictate(" Два.");
-    Desktop::act("key ctrl+shift+Left");
-    letter.dictate("Три");
-    letter.expect("Ноль.\nРаз. Три Четыре.");
-}
-
-TEST(InjectDictation, WhatIsSaidInTheMiddleFitsIntoItsSentence) {
-    Field letter("gtk");
-    letter.dictate("Раз два.");
-    Desktop::act("key Left key shift+Left key shift+Left key shift+Left key shift+Left");  // with its space
-    letter.dictate("Три!");
-    Desktop::act("key shift+Right");
-    letter.dictate("?");
-    Desktop::act("key Home key ctrl+Right");
-    letter.dictate("С Анной.");
-    Desktop::act("key ctrl+shift+Left");
-    letter.dictate("Ольгой.");
-    Desktop::act("key Right");  // behind the space
-    letter.dictate(",");
-    Desktop::act("key End key Return");
-    letter.dictate("вот");
-    Desktop::act("key Up key End");
-    letter.dictate("Четыре.");
-    Desktop::act("key space");
-    letter.dictate("!");
-    Desktop::act("key Down key Home");
-    letter.dictate("Ну...");
-    Desktop::act("key Up key Home key ctrl+Right");
-    letter.dictate(".");
-    Desktop::act("key ctrl+Right key ctrl+Right key Right");
-    letter.dictate(" Или.");  // live text
-    letter.expect("Раз. с Ольгой, или три? Четыре!\nНу... вот");
-
-    Field page("chromium");  // tells only what is selected
-    page.dictate("Раз два.");
-    Desktop::act("key Left key ctrl+shift+Left");
-    page.dictate("Три.");
-    Desktop::act("key shift+Left key shift+Left key shift+Left key shift+Left");
-    page.dictate("Два!");
-    Desktop::act("key Home key shift+Right key shift+Right key shift+Right key shift+Right");
-    page.dictate("Ноль.");
-    Desktop::act("key End key ctrl+shift+Left key ctrl+c");  // the mark
-    page.dictate("Четыре.");
-    Desktop::act("key ctrl+Home key ctrl+End");
-    page.dictate("Пять.");
-    Desktop::act("key ctrl+End key BackSpace");
-    page.dictate("Шесть.");
-    page.expect("Ноль два Четыре. Пять Шесть.");
-}
-
-TEST(InjectDictation, AMarkSaidForItselfTakesThePlaceOfTheOneThere) {
-    for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
-        Field letter(kind);
-        letter.dictate("Раз.");
-        letter.dictate(", два.");
-        letter.dictate(".");
-        letter.dictate(".\nТри.");
-        Desktop::act("key BackSpace key 3");
-        letter.dictate(", четыре");
-        letter.dictate("?");
-        letter.expect("Раз, два.\nТри3, четыре?");
-    }
+    terminal.expect("Раз. Два.");
 }
 
 TEST(InjectDictation, AWordProcessorBeginsTheLastLineToo) {
@@ -398,13 +302,13 @@ TEST(InjectDictation, AWordProcessorBeginsTheLastLineToo) {
 TEST(InjectDictation, LiveTextGoesOnWhereTheUserHasBegunALine) {
     for (const char* kind : {"gtk", "chromium"}) {  // only the first one tells what stands before its cursor
         Field letter(kind);
-        letter.dictate("Раз.");
+        letter.dictate("C++");
+        letter.dictate(" и C.");
         Desktop::act("key Return");
         letter.dictate(" Два.");
         Desktop::act("key space");
         letter.dictate(" Три.");
-        letter.dictate(" Четыре.");
-        letter.expect("Раз.\nДва. Три. Четыре.");
+        letter.expect("C++ и C.\nДва. Три.");
     }
 }
 
@@ -450,61 +354,18 @@ TEST(InjectDictation, ArrivesWhereTheKeyboardPassesOverShortAndRepeatedPresses) 
 }
 
 TEST(InjectDictation, CorrectionsTakeNoSpaceAway) {
-    Field letter("gtk");  // tells what stands before its cursor
-    Desktop::act("key 1");
-    letter.dictate("Раз.");
-    Desktop::act("key BackSpace");
-    letter.dictate("Два.");
-    letter.expect("1 Раз Два.");
-
-    Field page("chromium");  // doesn't
-    page.dictate("Нет.");
-    page.expect("Нет.");
-    Desktop::act("keydown BackSpace");
-    page.expect_whole("");
-    Desktop::act("keyup BackSpace");
-    page.dictate("Да.");
-    page.expect_whole("Да.");
-    Desktop::act("key ctrl+a");
-    page.dictate("Ноль.");
-    Desktop::act("key ctrl+b");  // bold
-    page.dictate("Раз.");
-    Desktop::act("key Left key End");
-    page.dictate("Две.");
-    Desktop::run("setxkbmap", "-layout ru");
-    Desktop::act("key ctrl+52");  // Z
-    Desktop::run("setxkbmap", "-layout us");
-    page.dictate("Два.");
-    Desktop::act("key BackSpace key exclam");
-    page.dictate("Три.");
-    Desktop::act("key Return");
-    page.dictate("Четыре.");
-    auto owner = copy("вот.");
-    Desktop::act("key ctrl+v");
-    page.expect_whole("Ноль. Раз. Два! Три.\nЧетыре.вот.");
-    Desktop::act("key F11 key Print");  // as large as the screen
-    for (const char* text : {"Пять (5).", "Шесть 6."}) {
-        page.dictate(text);
+    for (const char* kind : {"gtk", "chromium"}) {
+        Field letter(kind);
+        letter.dictate("Раз.");
         Desktop::act("key BackSpace");
+        letter.dictate("Два.");
+        Desktop::act("key Return key BackSpace");
+        letter.dictate("Ещё.");
+        letter.expect_whole("Раз Два. Ещё.");
+        Desktop::act("key ctrl+a");
+        letter.dictate("Три.");
+        letter.expect_whole("Три.");
     }
-    page.dictate("Семь.");
-    page.dictate("Восемь.");
-    for (int i = 0; i < 3; ++i) Desktop::act("key ctrl+BackSpace");  // and the mark before it
-    Desktop::act("key space");
-    page.dictate(" Девять.");  // live text
-    page.dictate(", десять.");
-    Desktop::act("key ctrl+z");  // without the mark whose place it took
-    page.dictate("!");
-    page.dictate(", десять");
-    Desktop::act("key ctrl+BackSpace key BackSpace key BackSpace");
-    page.dictate("?");
-    page.expect(" Пять (5) Шесть 6 Семь Девять?");
-    Desktop::act("key alt+2");  // another tab, maybe
-    page.dictate("Ещё.");
-    Desktop::act("key Num_Lock key 87 key Delete");  // a digit of the keypad
-    page.dictate("Всё.");
-    Desktop::act("key Num_Lock");
-    page.expect("Ещё.1 Всё.");
 }
 
 TEST(InjectTrouble, ASlowProgramStillGetsTheTextAndNotWhatWasCopiedBefore) {

@@ -10,7 +10,7 @@ struct Case {
     std::string spoken;  // pieces, parted by "|"
     std::string written;
     bool commands = true;
-    bool capitalise = true;
+    std::string before = "";
 };
 
 TEST(Normalize, SpokenWordsBecomeWrittenText) {
@@ -35,10 +35,17 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
         {"привет|запятая", "Привет запятая", false},
         {"привет|,|мир", "Привет, мир"},
         {"так . Вот|(  он )|« дом »", "Так. Вот (он) «дом»"},
-        {"раз|точка|iPhone|и|два|точка|три", "раз. iPhone и два. Три", true, false},
+        {"раз|точка|iPhone|и|два|точка|три", "Раз. iPhone и два. Три"},
         // a spoken mark takes the place of marks only, never of a bracket or a quotation mark
-        {"(пример)|точка", "(пример).", true, false},
-        {"«дом»|запятая|сад", "«дом», сад", true, false},
+        {"(пример)|точка", "(Пример)."},
+        {"«дом»|запятая|сад", "«Дом», сад"},
+        // what was said before a pause
+        {"Анной.", "Встреча с Анной.", true, "Встреча с"},
+        {"запятая|да", "Вот, да", true, "Вот."},
+        {"раз", "Да. Раз", true, "Да."},
+        {"раз", "Он крикнул: «Стой!» Раз", true, "Он крикнул: «Стой!»"},
+        {"раз", "Это «Дом» раз", true, "Это «Дом»"},
+        {"раз", "Список\nРаз", true, "Список\n"},
         {"ßa", "SSa"},
         {"  |", ""},
         {"", ""},
@@ -46,7 +53,7 @@ TEST(Normalize, SpokenWordsBecomeWrittenText) {
     for (const Case& c : cases) {
         std::vector<std::string> pieces;
         for (std::string_view piece : base::split(c.spoken, "|")) pieces.emplace_back(piece);
-        EXPECT_EQ(normalize::apply_voice_commands(pieces, c.commands, c.capitalise), c.written) << c.spoken;
+        EXPECT_EQ(normalize::apply_voice_commands(pieces, c.commands, c.before), c.written) << c.spoken;
     }
 }
 
@@ -68,30 +75,11 @@ TEST(Normalize, WhatIsRightStaysAsItIs) {
              "Если a != b, то f(x) = 0,5.",
              "Раз.\nДва — «три».\n\n— Четыре?",
          }) {
-        EXPECT_EQ(normalize::apply_voice_commands({text}, false, true), text);
+        EXPECT_EQ(normalize::apply_voice_commands({text}, false), text);
         std::vector<std::string> words;
         for (std::string_view word : base::split(text, " ")) words.emplace_back(word);
-        EXPECT_EQ(normalize::apply_voice_commands(words, true, true), text);
+        EXPECT_EQ(normalize::apply_voice_commands(words, true), text);
     }
-}
-
-TEST(Normalize, APieceGoesOnWithTheSentence) {
-    for (auto [text, written] : {std::pair("Потом. Он", "потом. Он"),
-                                 {"Я тут", "я тут"},
-                                 {"США", "США"},
-                                 {"I'm here", "I'm here"},
-                                 {"It is", "it is"},
-                                 {"А. С. Пушкин", "А. С. Пушкин"},
-                                 {"JavaScript и", "JavaScript и"},
-                                 {"", ""}})
-        EXPECT_EQ(normalize::in_mid_sentence(text), written);
-}
-
-TEST(Normalize, APieceAfterASentenceBeginsOne) {
-    for (const char* before : {"", "Да. ", "Он крикнул: «Стой!»", "Список\n"})
-        EXPECT_TRUE(normalize::begins_sentence(before)) << before;
-    for (const char* before : {"Да,", "Это «Дом»"})
-        EXPECT_FALSE(normalize::begins_sentence(before)) << before;
 }
 
 }  // namespace

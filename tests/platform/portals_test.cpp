@@ -240,8 +240,6 @@ TEST_F(Portals, PressTheKeysThatPasteOnceTheUserHasAgreed) {
     EXPECT_THAT(keys(2), ElementsAre("closed", "closed"));
     EXPECT_TRUE(paste());
     EXPECT_THAT(keys(5), ElementsAre("29+", "47+", "47-", "29-", "closed"));
-    EXPECT_TRUE(press([] { return platform::native::take_back_by_portal(2); }));
-    EXPECT_THAT(keys(5), ElementsAre("14+", "14-", "14+", "14-", "closed"));
     EXPECT_EQ(desktop.questions, 2);
     DesktopSession::run("setxkbmap", "ru");
     EXPECT_TRUE(paste());

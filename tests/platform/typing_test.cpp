@@ -7,6 +7,7 @@
 #include "desktop_session.h"
 #include "platform/linux/accessibility.h"
 #include "platform/screen.h"
+#include "support/manual_clock.h"
 
 // After the test library, whose names its macros would break.
 #include <X11/XKBlib.h>
@@ -148,68 +149,63 @@ TEST(Typing, ReachesAnEntryInEveryKeyboardState) {
 TEST(Typing, FindsWhatStandsBeforeTheCursorOfAGtk3Program) {
     Target entry("entry");
     type("Первая фраза.");
-    EXPECT_TRUE(DesktopSession::wait([] {
-        return off_main([] { return native::text_around_cursor(6).value_or(TextAround()).before; }) ==
-               "фраза.";
-    }));
+    EXPECT_TRUE(DesktopSession::wait(
+        [] { return off_main([] { return native::text_before_cursor(6).value_or(""); }) == "фраза."; }));
 }
 
-TEST(Typing, FollowsTheCursorOfAProgramThatTellsNothing) {
-    Target entry("entry");
-    const uint64_t window = front_window().value().id;
-    const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window);
-    const std::string elsewhere = "mousemove 1500 900 click 1";
-    struct Case {
-        bool is_terminal;
-        std::vector<std::string> texts, then;
-        std::string before;
+TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
+    Target notes("terminal");
+    const uint64_t elsewhere = front_window().value().id;
+    Target target("terminal");
+    FrontWindow window = front_window().value();
+    window.terminal = false;
+    const std::string click = fmt::format("mousemove --window {} 20 10 click 1", window.id);
+    ManualClock clock;
+    auto sign = [&](const FrontWindow& front) {
+        return off_main([&] { return sign_before_cursor(front, clock); });
     };
-    const std::string as_firefox = fmt::format("set_window --classname Navigator {}", window);
-    int pid = 0;  // another program each time
+    struct Case {
+        const char* text;
+        std::string then;
+        char32_t sign;  // 0: nobody knows
+    };
     for (const Case& one : {
-             Case{false, {"Раз.", "\b, два"}, {}, "aaa, aaa"},
-             Case{false, {"Раз.", "Два."}, {"key ctrl+z"}, "aaa)"},
-             Case{false, {"Раз.", "Два."}, {"key ctrl+z key ctrl+z"}, ""},
-             Case{false, {"Раз два "}, {"key ctrl+BackSpace"}, "aaa "},
-             Case{false, {"Раз."}, {"key Delete"}, "aaa."},
-             Case{false, {"Раз два."}, {"key shift+Left key shift+Left key BackSpace key Delete"}, "aaa aa"},
-             Case{false, {"Раз два"}, {"key ctrl+shift+Left key 1"}, "aaa a"},
-             Case{false, {"Раз."}, {"key shift+Left key Right"}, ""},
-             Case{false, {"Раз."}, {"key Home key shift+End key BackSpace"}, ""},
-             Case{false, {"Раз."}, {elsewhere, click}, "aaaaaaaa)"},
-             Case{false, {"Раз. "}, {elsewhere, click}, "\n"},
-             Case{true, {"Раз."}, {"key space"}, "aaa.\n"},
-             Case{false,
-                  {"Раз два."},
-                  {as_firefox, "key ctrl+BackSpace"},
-                  "aaa aaa"},  // from the next text on
-             Case{false, {"Раз два."}, {"key ctrl+BackSpace"}, "aaa "},
+             Case{"Раз.", "", U'.'},
+             Case{"\"Раз\"", "", U'з'},
+             Case{"Раз.\n", "", U'\n'},
+             Case{"Раз.\n", "key 1", U'1'},
+             Case{"Раз", "key space", U' '},
+             Case{"Раз", "key space key BackSpace", U'a'},
+             Case{"Раз", "key parenleft", U'('},
+             Case{"Раз", "key Return", U'\n'},
+             Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", U'.'},
+             Case{"Раз.", "key Home", 0},
+             Case{"Раз.\n", "key ctrl+v", U'a'},
+             Case{"Раз.", "key ctrl+a key BackSpace", 0},
+             Case{"Раз.", click, 0},
+             Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), U'.'},
          }) {
-        SCOPED_TRACE(one.texts.back() + (one.then.empty() ? "" : ", " + one.then.back()));
-        ++pid;
-        auto before = [&] { return off_main([&] { return text_before_cursor(window, pid); }); };
-        for (const std::string& text : one.texts) {
-            before();
-            type(text);
-            watch_cursor(window, text, one.is_terminal);
-        }
-        for (const std::string& actions : one.then) DesktopSession::act(actions);
-        EXPECT_EQ(before(), one.before);
+        remember_end(window, one.text, clock);
+        if (!one.then.empty()) DesktopSession::act(one.then);
+        EXPECT_EQ(sign(window), one.sign) << one.text << ", " << one.then;
     }
+    EXPECT_EQ(sign({.id = window.id, .pid = notes.process()}), U'\0') << "the number is used again";
+
+    const FrontWindow unseen{.takes_keys = false};
+    remember_end(unseen, "Раз.", clock);
+    EXPECT_EQ(sign(unseen), U'.');
+    clock.advance(std::chrono::minutes(10));
+    EXPECT_EQ(sign(unseen), U'\0') << "who knows what was typed there";
+    EXPECT_EQ(sign(window), U'.');
 }
 
 // As word processors show their paragraphs. The cells of a table would be too many to be asked.
 TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
     Target list("list");
-    auto finds = [](const std::string& text) {
-        return DesktopSession::wait([&] {
-            return off_main([] { return native::text_around_cursor(1).value_or(TextAround()).after; }) ==
-                   text;
-        });
-    };
-    EXPECT_TRUE(finds("а"));
+    auto tells = [] { return off_main([] { return native::text_before_cursor(1).has_value(); }); };
+    EXPECT_TRUE(DesktopSession::wait(tells));
     DesktopSession::act("key F12");
-    EXPECT_TRUE(finds(""));
+    EXPECT_TRUE(DesktopSession::wait([&] { return !tells(); }));
 }
 
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
@@ -222,7 +218,7 @@ TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
     owner->close_input();
     ClipboardContents held;
     ASSERT_TRUE(DesktopSession::wait([&] {
-        held = off_main(read_whole_clipboard);
+        held = off_main(read_clipboard).value_or(ClipboardContents());
         return held.contains("image/png");
     }));
     EXPECT_TRUE(off_main([] { return write_clipboard("текст"); }));
@@ -307,9 +303,7 @@ TEST(Typing, PastesAndKnowsWhoseTheClipboardIs) {
     ASSERT_TRUE(other && other->write("чужое"));
     other->close_input();
     EXPECT_TRUE(DesktopSession::wait([] { return !clipboard_is_ours(); }));
-    auto held = off_main(read_clipboard);
-    EXPECT_EQ(held.text, "чужое");
-    EXPECT_TRUE(held.only_text);
+    EXPECT_TRUE(off_main(clipboard_has_only_text));
 }
 
 }  // namespace

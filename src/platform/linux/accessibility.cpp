@@ -88,7 +88,7 @@ public:
     }
 
     // Word processors give the focus to a view and, within it, to a paragraph that isn't in that list.
-    std::optional<TextAround> text_within(const Node& view, int characters, int levels) {
+    std::optional<std::string> text_within(const Node& view, int characters, int levels) {
         constexpr int kMost = 200;  // a table's cells are too many even to be counted up
         Variant count = property(view, kAccessible, "ChildCount");
         if (levels == 0 || !count || !g_variant_is_of_type(count.get(), G_VARIANT_TYPE_INT32) ||
@@ -96,8 +96,8 @@ public:
             return std::nullopt;
         for (const Node& part : children(view)) {
             if (is(part, kFocused))
-                if (auto around = text_around_cursor(part, characters)) return around;
-            if (auto around = text_within(part, characters, levels - 1)) return around;
+                if (auto before = text_before_cursor(part, characters)) return before;
+            if (auto before = text_within(part, characters, levels - 1)) return before;
         }
         return std::nullopt;
     }
@@ -110,32 +110,27 @@ public:
         return Node{owner, path};
     }
 
-    std::optional<TextAround> text_around_cursor(const Node& field, int characters) {
+    std::optional<std::string> text_before_cursor(const Node& field, int characters) {
         Variant cursor = property(field, kText, "CaretOffset");
         if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
-        int start = g_variant_get_int32(cursor.get()), end = start;
-        if (start < 0) return std::nullopt;  // it is elsewhere
-        gint32 selected = 0;
+        int end = g_variant_get_int32(cursor.get());
+        if (end < 0) return std::nullopt;  // it is elsewhere
+        // The next text takes the place of what is selected.
+        gint32 selected = 0, selected_end = 0;
         if (Variant count = call(field, kText, "GetNSelections", nullptr, "(i)"))
             g_variant_get(count.get(), "(i)", &selected);
         if (selected > 0)
             if (Variant range = call(field, kText, "GetSelection", g_variant_new("(i)", 0), "(ii)"))
-                g_variant_get(range.get(), "(ii)", &start, &end);
-        if (start > end) std::swap(start, end);
-        return TextAround{
-            .before = text(field, std::max(0, start - characters), start),
-            .after = text(field, end, end + characters),
-            .selected = start < end ? text(field, start, std::min(end, start + characters)) : "",
-        };
+                g_variant_get(range.get(), "(ii)", &end, &selected_end);
+        const int start = std::max(0, end - characters);
+        Variant answer = call(field, kText, "GetText", g_variant_new("(ii)", start, end), "(s)");
+        if (!answer) return std::nullopt;
+        const char* text = "";
+        g_variant_get(answer.get(), "(&s)", &text);
+        return text;
     }
 
 private:
-    std::string text(const Node& field, int start, int end) {
-        Variant answer = call(field, kText, "GetText", g_variant_new("(ii)", start, end), "(s)");
-        const char* text = "";
-        if (answer) g_variant_get(answer.get(), "(&s)", &text);
-        return text;
-    }
     bool is(const Node& node, int state) {
         Variant answer = call(node, kAccessible, "GetState", nullptr, "(au)");
         if (!answer) return false;
@@ -202,13 +197,13 @@ FrontWindow front_wayland_window() {
     return front;
 }
 
-std::optional<TextAround> text_around_cursor(int characters) {
-    return ask([&](AccessibilityBus& bus) -> std::optional<TextAround> {
+std::optional<std::string> text_before_cursor(int characters) {
+    return ask([&](AccessibilityBus& bus) -> std::optional<std::string> {
         auto window = bus.active_window();
         auto field = window ? bus.focus(window->program) : std::nullopt;
         if (!field) return std::nullopt;
-        if (auto around = bus.text_around_cursor(*field, characters)) return around;
-        if (auto around = bus.text_within(*field, characters, 3)) return around;
+        if (auto before = bus.text_before_cursor(*field, characters)) return before;
+        if (auto before = bus.text_within(*field, characters, 3)) return before;
         // A paragraph that the cursor has left may go on as the one with the focus.
         const auto view = bus.parent(*field);
         return view ? bus.text_within(*view, characters, 1) : std::nullopt;

@@ -13,6 +13,7 @@ namespace platform::native {
 Object<GDBusConnection> accessibility_bus();  // a connection of its own; null without that bus
 
 FrontWindow front_wayland_window();  // without a process when the program keeps away from that bus
-std::optional<TextAround> text_around_cursor(int characters);
+// Of the program in front, where it tells.
+std::optional<std::string> text_before_cursor(int characters);
 
 }  // namespace platform::native

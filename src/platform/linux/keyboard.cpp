@@ -114,7 +114,6 @@ KeySym symbol_of(char32_t character) {
 
 char32_t character_of(KeySym symbol) {
     if (symbol == XK_Return) return '\n';
-    if (symbol == XK_BackSpace) return '\b';
     bool keypad = symbol >= XK_KP_Space && symbol <= XK_KP_Equal;  // depends on NumLock
     return keypad || symbol == XK_Linefeed ? 0 : gdk_keyval_to_unicode(static_cast<guint>(symbol));
 }
@@ -370,12 +369,6 @@ base::Result<> press_paste(bool of_selection) {
     keyboard.prepare(U"v");
     if (!keyboard.paste(of_selection)) return base::fail("клавиши вставки заняты");
     return {};
-}
-
-base::Result<> take_back(size_t characters) {
-    if (auto window = front_window(); window && !window->takes_keys)
-        return native::take_back_by_portal(characters);
-    return type_text(std::string(characters, '\b'));
 }
 
 void wake_front_program() {

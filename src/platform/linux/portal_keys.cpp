@@ -141,17 +141,15 @@ base::Result<std::string> open_again() {
     return answer.get();
 }
 
-// All of them at once, as often as that.
-base::Result<> press(std::span<const int> keys, size_t times = 1) {
+// All of them at once.
+base::Result<> press(std::span<const int> keys) {
     base::sleep_ms(kModifiersUp);
     auto session = open_again();
     if (!session) return base::pass(session);
     base::Result<> pressed;
-    for (; times > 0; --times) {
-        for (int key : keys)
-            if (pressed) pressed = Portals::get().press(*session, key, true);
-        for (int key : std::views::reverse(keys)) (void)Portals::get().press(*session, key, false);
-    }
+    for (int key : keys)
+        if (pressed) pressed = Portals::get().press(*session, key, true);
+    for (int key : std::views::reverse(keys)) (void)Portals::get().press(*session, key, false);
     close(*session);
     return pressed;
 }
@@ -194,10 +192,6 @@ void prepare_portal_keys(bool may_ask) {
 base::Result<> paste_by_portal(bool of_selection) {
     return press(of_selection || !has_paste_key() ? std::array{KEY_LEFTSHIFT, KEY_INSERT}
                                                   : std::array{KEY_LEFTCTRL, KEY_V});
-}
-
-base::Result<> take_back_by_portal(size_t characters) {
-    return press(std::array{KEY_BACKSPACE}, characters);
 }
 
 }  // namespace platform::native

@@ -9,6 +9,5 @@ namespace platform::native {
 TypingRight right_to_portal_keys();
 void prepare_portal_keys(bool may_ask);  // see prepare_typing
 base::Result<> paste_by_portal(bool of_selection);
-base::Result<> take_back_by_portal(size_t characters);
 
 }  // namespace platform::native

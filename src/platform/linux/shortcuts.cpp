@@ -183,21 +183,6 @@ unsigned held_modifiers() {
     return held;
 }
 
-// Alt with a digit or an arrow shows another page of a browser. By their numbers, which all keyboards share.
-bool turns_page(size_t key) {
-    constexpr size_t k1 = 10, k0 = 19, kLeft = 113, kRight = 114;
-    return (key >= k1 && key <= k0) || key == kLeft || key == kRight;
-}
-
-// Of ours or of the desktop.
-bool is_shortcut(size_t key, unsigned held) {
-    const Keyboard& keys = keyboard();
-    const bool is_desktops = held & (keys.alt | keys.super) && !(held == keys.alt && turns_page(key));
-    return is_desktops || std::ranges::any_of(keys.grabs, [&](const Grab& grab) {
-               return grab.key == key && (grab.held || grab.modifiers == held);
-           });
-}
-
 unsigned modifiers_so_far() {
     Keyboard& keys = keyboard();
     unsigned held = keys.latched;
@@ -218,16 +203,16 @@ void on_any_input(XGenericEventCookie& event) {
     if (event.evtype != XI_RawButtonPress && key < keys.released.size())
         keys.released[key] = event.evtype == XI_RawKeyRelease ? time : 0;
     if (event.evtype == XI_RawButtonPress) {
-        if (key <= kLastButton) native::follow_click(key, time);
+        if (key <= kLastButton) native::follow_click();
     } else if (key < keys.modifier_keys.size() && keys.modifier_keys[key]) {
         keys.down[key] = event.evtype == XI_RawKeyPress;
         follow_modifiers();
     } else if (event.evtype == XI_RawKeyPress) {
         const unsigned held = modifiers_so_far();
-        if (!is_shortcut(key, held)) native::follow_key(keys.display, key, held, time);
+        const bool is_ours = std::ranges::any_of(
+            keys.grabs, [&](const Grab& grab) { return grab.key == key && grab.modifiers == held; });
+        if (!is_ours) native::follow_key(keys.display, key, held);
         keys.latched = 0;
-    } else {
-        native::follow_release(keys.display, key, time);
     }
 }
 

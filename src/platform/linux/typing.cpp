@@ -16,7 +16,6 @@
 #include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
 #include "platform/linux/portal_shortcuts.h"
-#include "platform/linux/text_cursor.h"
 #include "platform/linux/x11.h"
 #include "platform/main_loop.h"
 
@@ -135,11 +134,12 @@ namespace {
 constexpr auto kClipboardLimit = std::chrono::seconds(1), kWholeClipboardLimit = std::chrono::seconds(3);
 constexpr auto kMainLoopLimit = std::chrono::seconds(10);  // it may be busy; a given-up text would still come
 
-struct Reading {
-    std::promise<Clipboard> result;
-    Clipboard clipboard;
-};
-using SharedReading = std::shared_ptr<Reading>;
+std::string name_of(GdkAtom type) {
+    char* name = gdk_atom_name(type);
+    std::string text = name ? name : "";
+    g_free(name);
+    return text;
+}
 
 // Files, pictures and documents; formatted text of pages isn't worth typing letter by letter.
 bool is_more_than_text(std::string_view type) {
@@ -148,23 +148,6 @@ bool is_more_than_text(std::string_view type) {
          {"image/", "audio/", "video/", "application/", "text/uri-list", "text/rtf", "x-special/"})
         if (type.starts_with(start)) return true;
     return false;
-}
-
-void on_text(GtkClipboard*, const char* text, gpointer data) {
-    std::unique_ptr<SharedReading> reading(static_cast<SharedReading*>(data));
-    if (text) (*reading)->clipboard.text = text;
-    (*reading)->result.set_value((*reading)->clipboard);
-}
-
-void on_types(GtkClipboard* clipboard, GdkAtom* types, int count, gpointer data) {
-    for (int i = 0; types && i < count; ++i) {
-        char* name = gdk_atom_name(types[i]);
-        Clipboard& found = (*static_cast<SharedReading*>(data))->clipboard;
-        if (is_more_than_text(name)) found.only_text = false;
-        if (name == std::string_view("text/html")) found.formatted = true;
-        g_free(name);
-    }
-    gtk_clipboard_request_text(clipboard, on_text, data);
 }
 
 GtkClipboard* clipboard() {
@@ -191,14 +174,13 @@ int asking_process() {
 
 // Managers of the clipboard write down what they find there, unless it says that it is a secret.
 constexpr const char* kSecrecy = "x-kde-passwordManagerHint";
+constexpr std::string_view kSecret = "secret";
 enum Question : guint { kForText, kForSecrecy };
 
 void on_asked(GtkClipboard*, GtkSelectionData* answer, guint question, gpointer text) {
-    if (question == kForSecrecy) {
-        constexpr std::string_view kSecret = "secret";
+    if (question == kForSecrecy)
         return gtk_selection_data_set(answer, gtk_selection_data_get_target(answer), 8,
                                       reinterpret_cast<const guchar*>(kSecret.data()), kSecret.size());
-    }
     auto& ours = *static_cast<std::string*>(text);
     gtk_selection_data_set_text(answer, ours.data(), static_cast<int>(ours.size()));
     int reader = asking_process();
@@ -259,13 +241,22 @@ void take_selection(std::string text) {
 
 }  // namespace
 
-Clipboard read_clipboard() {
-    auto reading = std::make_shared<Reading>();
-    auto answer = reading->result.get_future();
-    post([reading] { gtk_clipboard_request_targets(clipboard(), on_types, new SharedReading(reading)); });
-    if (answer.wait_for(kClipboardLimit) != std::future_status::ready)
-        return {.text = std::nullopt, .only_text = false};
-    return answer.get();
+bool clipboard_has_only_text() {
+    using Answer = std::shared_ptr<std::promise<bool>>;
+    auto only_text = std::make_shared<std::promise<bool>>();
+    auto answer = only_text->get_future();
+    post([only_text] {
+        gtk_clipboard_request_targets(
+            clipboard(),
+            [](GtkClipboard*, GdkAtom* types, int count, gpointer data) {
+                std::unique_ptr<Answer> asked(static_cast<Answer*>(data));
+                (*asked)->set_value(std::none_of(types, types + (types ? count : 0), [](GdkAtom type) {
+                    return is_more_than_text(name_of(type));
+                }));
+            },
+            new Answer(only_text));
+    });
+    return answer.wait_for(kClipboardLimit) == std::future_status::ready && answer.get();
 }
 
 namespace {
@@ -289,12 +280,6 @@ base::Result<> lend_clipboard(std::string_view text) {
     return put_on_clipboard(text, true);
 }
 
-void restore_clipboard(std::string text) {
-    run_on_main_sync([text = std::move(text)] {
-        if (clipboard_is_ours()) take_clipboard(text, true);  // it may be a password
-    });
-}
-
 namespace {
 
 struct Keeping {
@@ -303,13 +288,6 @@ struct Keeping {
     std::vector<GdkAtom> left;
 };
 using SharedKeeping = std::shared_ptr<Keeping>;
-
-std::string name_of(GdkAtom type) {
-    char* name = gdk_atom_name(type);
-    std::string text = name ? name : "";
-    g_free(name);
-    return text;
-}
 
 // A program makes a picture anew in each format that it offers: one is enough.
 std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
@@ -349,6 +327,7 @@ void keep_next(const SharedKeeping& keeping) {
 void put_back(ClipboardContents contents) {
     if (contents.empty()) return;
     auto* kept = new ClipboardContents(std::move(contents));
+    kept->try_emplace(kSecrecy, kSecret);  // it may be a password
     std::vector<GtkTargetEntry> types;
     for (const auto& [type, bytes] : *kept) types.push_back({const_cast<char*>(type.c_str()), 0, 0});
     const bool taken = gtk_clipboard_set_with_data(
@@ -369,7 +348,7 @@ void put_back(ClipboardContents contents) {
 
 }  // namespace
 
-ClipboardContents read_whole_clipboard() {
+std::optional<ClipboardContents> read_clipboard() {
     auto keeping = std::make_shared<Keeping>();
     auto answer = keeping->result.get_future();
     post([keeping] {
@@ -382,7 +361,7 @@ ClipboardContents read_whole_clipboard() {
             },
             new SharedKeeping(keeping));
     });
-    if (answer.wait_for(kWholeClipboardLimit) != std::future_status::ready) return {};
+    if (answer.wait_for(kWholeClipboardLimit) != std::future_status::ready) return std::nullopt;
     return answer.get();
 }
 
@@ -392,64 +371,23 @@ void restore_clipboard(ClipboardContents contents) {
     });
 }
 
-namespace {
-
-using SelectedText = std::promise<std::optional<std::string>>;
-
-void request_selected(const std::shared_ptr<SelectedText>& answer) {
-    gtk_clipboard_request_text(
-        selection(),
-        [](GtkClipboard*, const char* text, gpointer data) {
-            std::unique_ptr<std::shared_ptr<SelectedText>> asked(
-                static_cast<std::shared_ptr<SelectedText>*>(data));
-            (*asked)->set_value(text ? std::optional<std::string>(text) : std::nullopt);
-        },
-        new std::shared_ptr(answer));
-}
-
-// Programs keep what was selected when it isn't any more, but tell since when they have it.
-void request_still_selected(const std::shared_ptr<SelectedText>& answer) {
-    gtk_clipboard_request_contents(
-        selection(), gdk_atom_intern_static_string("TIMESTAMP"),
-        [](GtkClipboard*, GtkSelectionData* since, gpointer data) {
-            std::unique_ptr<std::shared_ptr<SelectedText>> asked(
-                static_cast<std::shared_ptr<SelectedText>*>(data));
-            int length = 0;
-            const guchar* time = gtk_selection_data_get_data_with_length(since, &length);
-            const bool is_told =
-                time && length >= static_cast<int>(sizeof(uint32_t)) && native::catch_up_with_keys();
-            // The server's clock begins anew every 49 days.
-            if (is_told && static_cast<int32_t>(*reinterpret_cast<const uint32_t*>(time) -
-                                                static_cast<uint32_t>(native::last_move())) >= 0)
-                request_selected(*asked);
-            else
-                (*asked)->set_value(std::nullopt);
-        },
-        new std::shared_ptr(answer));
-}
-
-std::optional<std::string> ask_for_selected(void (*request)(const std::shared_ptr<SelectedText>&)) {
-    auto selected = std::make_shared<SelectedText>();
-    auto answer = selected->get_future();
-    post([=] { request(selected); });
-    return answer.wait_for(kClipboardLimit) == std::future_status::ready ? answer.get() : std::nullopt;
-}
-
-}  // namespace
-
 std::optional<std::string> lend_selection(std::string_view text) {
-    auto before = ask_for_selected(request_selected);
+    using Selected = std::promise<std::optional<std::string>>;
+    auto selected = std::make_shared<Selected>();
+    auto answer = selected->get_future();
+    post([=] {
+        gtk_clipboard_request_text(
+            selection(),
+            [](GtkClipboard*, const char* text, gpointer data) {
+                std::unique_ptr<std::shared_ptr<Selected>> asked(
+                    static_cast<std::shared_ptr<Selected>*>(data));
+                (*asked)->set_value(text ? std::optional<std::string>(text) : std::nullopt);
+            },
+            new std::shared_ptr(selected));
+    });
+    auto before = answer.wait_for(kClipboardLimit) == std::future_status::ready ? answer.get() : std::nullopt;
     run_on_main_sync([text = std::string(text)] { take_selection(text); });
     return before;
-}
-
-std::string selected_text(int pid) {
-    native::XServer server;
-    if (!server.works()) return {};
-    const native::Answer<xcb_get_selection_owner_reply_t> holder(xcb_get_selection_owner_reply(
-        server.get(), xcb_get_selection_owner(server.get(), XCB_ATOM_PRIMARY), nullptr));
-    if (!holder || !holder->owner || server.process_of(holder->owner) != pid) return {};
-    return ask_for_selected(request_still_selected).value_or("");
 }
 
 void restore_selection(std::optional<std::string> text) {
@@ -460,10 +398,6 @@ void restore_selection(std::optional<std::string> text) {
         else
             gtk_clipboard_clear(selection());
     });
-}
-
-std::optional<TextAround> text_around_cursor(int characters) {
-    return native::text_around_cursor(characters);
 }
 
 bool clipboard_is_ours() {
