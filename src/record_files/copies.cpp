@@ -16,7 +16,7 @@ constexpr const char* kMembers[] = {"app_md", "saved_md"};  // of a record, that
 
 struct Claim {
     std::string source;   // its path, or the path's digest once no record names it
-    std::string digests;  // of the texts it may hold; empty in claims of earlier versions
+    std::string digests;  // of the texts it may hold
 };
 
 std::string digest_of(std::string_view text) {
@@ -27,7 +27,7 @@ std::optional<Claim> read_claim(const fs::path& file) {
     auto text = base::read_file(file);
     if (!text) return std::nullopt;
     const size_t end = text->find('\n');
-    if (end == std::string::npos) return Claim{std::move(*text), {}};
+    if (end == std::string::npos) return std::nullopt;
     return Claim{text->substr(end + 1), text->substr(0, end)};
 }
 
@@ -49,7 +49,6 @@ void write_claim(const fs::path& file, const Claim& claim) {
 }
 
 bool is_untouched(const fs::path& copy, const Claim& claim) {
-    if (claim.digests.empty()) return true;
     auto text = base::read_file(copy);
     return !text || claim.digests.contains(digest_of(*text));
 }
@@ -95,8 +94,7 @@ void renew_claim(const fs::path& copy, const fs::path& source, std::string_view 
 
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
     auto claim = claim_of(copy);
-    return claim && !claim->digests.empty() &&
-           (claim->source == source.native() || claim->source == digest_of(source.native())) &&
+    return claim && (claim->source == source.native() || claim->source == digest_of(source.native())) &&
            is_untouched(copy, *claim);
 }
 
@@ -133,7 +131,7 @@ std::string bring_copy_beside(const Json& record, const fs::path& recording) {
     const fs::path copy = own_copy(record, "saved_md"), beside = recording.parent_path() / copy.filename();
     if (base::is_regular_file(copy) || !base::is_regular_file(beside)) return "";
     const auto claim = claim_of(copy);
-    if (!claim || claim->digests.empty() || claim_of(beside) || !is_untouched(beside, *claim)) return "";
+    if (!claim || claim_of(beside) || !is_untouched(beside, *claim)) return "";
     std::lock_guard lock(claims_mutex);
     write_claim(copy_owner_path(beside), *claim);
     base::remove_quietly(copy_owner_path(copy));
