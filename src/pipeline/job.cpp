@@ -51,7 +51,8 @@ bool lacks_sound(const base::Json& call, float seconds) {
 }
 
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
-    return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
+    return base::json_member(a.source, "source_stamp") == base::json_member(b.source, "source_stamp") &&
+           a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
 
 // One file on its way; the steps in their order.
@@ -274,6 +275,7 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
+        transcript.source["source_sound"] = ffmpeg::sound_digest(queued_.path, cancel_);
         const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
         if (!samples)
@@ -286,7 +288,6 @@ private:
                                             display_name(queued_.path))});
 
         check_source(transcript.source, queued_.path);
-        transcript.levels = levels_of(*samples);
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);

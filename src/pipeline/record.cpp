@@ -172,12 +172,10 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
                          {"lang", base::json_string(settings, "language", "auto")}};
-    if (transcript.call) {
+    if (transcript.call)
         mark_gaps(record, stored, *transcript.call);
-    } else {
+    else
         record.update(transcript.source);
-        record["source_levels"] = transcript.levels;
-    }
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.is_corrected) record["corrected"] = true;
     if (transcript.batch) record["batch"] = *transcript.batch;
