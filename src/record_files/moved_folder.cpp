@@ -71,7 +71,10 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     for (const char* member : {"app_md", "saved_md"})
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
-    if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
+    if (key != entry.key) {
+        hand_over_copies(entry.key, key);
+        move_notes(imported_anchor(entry.key), imported_anchor(key));
+    }
     auto written =
         in_calls_folder(key) ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
     if (written) written = write_history_file(lock, file, moved);
@@ -101,7 +104,6 @@ void follow_data_folder(const std::function<void(double)>& progress) {
                 progress(static_cast<double>(seen) / static_cast<double>(records->size()));
             return follow_record(lock, records, entry, from, now, all_written);
         });
-        hand_over_copies(from, now);
         all_written &= follow_settings(from, now);
         base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
         if (!all_written) reached = place;  // the disk is full, say: the next start does the rest
