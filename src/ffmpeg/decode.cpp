@@ -132,6 +132,18 @@ bool was_pulled_out(const fs::path& media, std::string_view errors, const base::
     return !base::is_regular_file(media);
 }
 
+std::string sound_digest(const fs::path& media, const base::CancelFlag& cancel) {
+    auto converter = ffmpeg_path();
+    if (!converter) return "";
+    base::ProcessOptions options{
+        .program = *converter, .arguments = media_input(media), .niceness = kNiceness};
+    append(options.arguments,
+           {"-v", "error", "-map", "0:a:0", "-c", "copy", "-f", "hash", "-hash", "murmur3", "pipe:1"});
+    auto result = base::run_process(options, {}, {.cancel = &cancel});
+    const bool is_whole = result && result->status.ok() && !source_broke_off(result->errors);
+    return is_whole ? std::string(base::trim(result->output)) : "";
+}
+
 base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const base::CancelFlag& cancel) {
     return decode_f32_16k(media, find_sound_tracks(media, cancel), cancel);
 }

@@ -68,6 +68,10 @@ struct SoundTracks {
 };
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
 
+// By which the file's first sound track is known, whatever its tags, its pictures and its head say. "" when
+// it can't be read.
+std::string sound_digest(const fs::path& media, const base::CancelFlag& cancel);
+
 // A video as it is shown: turned, with square pixels.
 struct MediaProbe {
     uint32_t width = 0;

@@ -64,13 +64,7 @@ void start_background_work(App& app, bool first_run) {
         refresh_login_entry,
         remove_unfinished_writes,
         [&app] { app.jobs.links.remove_old_downloads(); },
-        [&app] {
-            for (base::Json& record : record_files::take_in_copied_records()) {
-                const base::Json id = record[record_files::kRecordId];
-                app.jobs.emit("history:moved", {{"from", id}, {"record", std::move(record)}});
-            }
-            app.calls.recover_recordings();
-        },
+        [&app] { app.calls.recover_recordings(); },
         [&app, first_run] {
             if (first_run) return;
             pipeline::resume_jobs_at_start(app.jobs);

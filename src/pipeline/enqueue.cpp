@@ -106,6 +106,15 @@ std::string refusal_of_some(const std::vector<fs::path>& files) {
     return fmt::format("не взято: {} — {}", names, refusal_of(files.front()));
 }
 
+// Of files of which none was taken. Those that could be used are in work already.
+std::string refusal_of_all(const std::vector<fs::path>& refused, size_t usable) {
+    if (usable > 0)
+        return refused.empty() ? "этот файл уже в работе"
+                               : "часть файлов уже в работе, остальные не поддерживаются";
+    const bool lacks_extension = refused.size() == 1 && !refused.front().filename().native().contains('.');
+    return lacks_extension ? refusal_of_some(refused) : "не найдено поддерживаемых аудио- или видеофайлов";
+}
+
 youtube::Hooks link_hooks(AppState& state) {
     return {.emit =
                 [&state](const std::string& event, base::Json payload) {
@@ -193,8 +202,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
         else
             jobs.push_back({.path = file, .action = {}, .batch = {}});
     }
-    size_t usable = jobs.size();
-    size_t added = state.queue.add(
+    const size_t usable = jobs.size();
+    const size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job, ""); }, base::unix_millis());
     if (added > 0) {
         state.unfinished.save(state.queue);
@@ -202,13 +211,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     }
     if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
         return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
-    if (added > 0 || any_held)
-        return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
-    const bool lacks_extension = refused.size() == 1 && !refused.front().filename().native().contains('.');
-    if (usable == 0 && lacks_extension) return base::fail_text(refusal_of_some(refused));
-    if (usable == 0) return base::fail("не найдено поддерживаемых аудио- или видеофайлов");
-    if (usable == paths.size()) return base::fail("этот файл уже в работе");
-    return base::fail("часть файлов уже в работе, остальные не поддерживаются");
+    if (added == 0 && !any_held) return base::fail_text(refusal_of_all(refused, usable));
+    return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
 }
 
 void resume_jobs_at_start(AppState& state) {

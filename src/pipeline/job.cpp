@@ -51,7 +51,8 @@ bool lacks_sound(const base::Json& call, float seconds) {
 }
 
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
-    return a.source == b.source && a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
+    return base::json_member(a.source, "source_stamp") == base::json_member(b.source, "source_stamp") &&
+           a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
 }
 
 // One file on its way; the steps in their order.
@@ -110,6 +111,22 @@ private:
     base::Result<> transcribe() {
         NewTranscript transcript{.source = source_, .choice = asr::current_model_choice()};
         const base::Json stored = record_files::load_transcript(queued_.path).value_or(base::Json());
+        if (auto got = get_text(transcript, stored); !got) return got;
+        complete(transcript, stored);
+        tell(transcript);
+        auto record = save_transcript(state_, events_, settings_, transcript);
+        if (!record) {
+            if (!record.error().cancelled()) state_.unsaved.put(queued_.path, std::move(transcript));
+            return base::pass(record);
+        }
+        hand_on(base::json_string(*record, record_files::kRecordId), transcript);
+        if (transcript.call && !transcript.call->lost.empty())
+            return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
+        return {};
+    }
+
+    // What was there is replaced only by a whole text.
+    base::Result<> get_text(NewTranscript& transcript, const base::Json& stored) {
         if (auto kept = state_.unsaved.take(queued_.path); kept && is_same_work(*kept, transcript))
             transcript = *kept;
         else if (auto heard = listen(transcript, stored); !heard)
@@ -119,6 +136,10 @@ private:
             return base::fail("речь не распознана, прежний текст остался");
         if (is_call(stored) && lacks_sound(stored, transcript.duration_sec))
             return base::fail("от записи уцелело только начало, прежний текст остался");
+        return {};
+    }
+
+    void complete(NewTranscript& transcript, const base::Json& stored) const {
         // Only the question about corrections tells that the names go, too.
         if (!plan_.pass_on || !is_corrected(stored))
             transcript.is_corrected = keep_names(stored, transcript.lines, transcript.names);
@@ -129,31 +150,27 @@ private:
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
         transcript.is_first = plan_.record.empty();
-        if (transcript.lines.empty())
-            events_.log("Речь не распознана — сохраняю запись без реплик");
-        else
-            events_.send("job:speakers", {{"created_at", transcript.created_at},
-                                          {"utterances", record_files::utterances_json(transcript.lines)},
-                                          {"names", transcript.names},
-                                          {"duration_sec", base::json_number(transcript.duration_sec)}});
-        auto record = save_transcript(state_, events_, settings_, transcript);
-        if (!record) {
-            if (!record.error().cancelled()) state_.unsaved.put(queued_.path, std::move(transcript));
-            return base::pass(record);
-        }
+    }
+
+    void tell(const NewTranscript& transcript) const {
+        if (transcript.lines.empty()) return events_.log("Речь не распознана — сохраняю запись без реплик");
+        events_.send("job:speakers", {{"created_at", transcript.created_at},
+                                      {"utterances", record_files::utterances_json(transcript.lines)},
+                                      {"names", transcript.names},
+                                      {"duration_sec", base::json_number(transcript.duration_sec)}});
+    }
+
+    // What follows once the text is saved. Should the program end now, the next start does only the rest.
+    void hand_on(const std::string& record, const NewTranscript& transcript) {
         state_.delivers = true;
         const base::ScopeGuard delivered([&] { state_.delivers = false; });
         state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
                                              : std::nullopt);
         state_.unfinished.save(state_.queue);
-        keep_words(base::json_string(*record, record_files::kRecordId));
+        keep_words(record);
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
-        if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set())
-            deliver(base::json_string(*record, record_files::kRecordId));
+        if (plan_.pass_on && !transcript.lines.empty() && !cancel_.is_set()) deliver(record);
         for (const sinks::Message& remark : remarks_) events_.tell(remark);
-        if (transcript.call && !transcript.call->lost.empty())
-            return base::fail("часть разговора не распозналась — попробуйте расшифровать её ещё раз");
-        return {};
     }
 
     // For the next start. They would outlive a record that has been deleted by now.
@@ -274,6 +291,7 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
+        transcript.source["source_sound"] = ffmpeg::sound_digest(queued_.path, cancel_);
         const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
         auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
         if (!samples)
@@ -286,7 +304,6 @@ private:
                                             display_name(queued_.path))});
 
         check_source(transcript.source, queued_.path);
-        transcript.levels = levels_of(*samples);
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);

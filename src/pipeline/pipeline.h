@@ -75,7 +75,6 @@ struct NewTranscript {
     std::optional<int64_t> batch;
     bool is_first = true;                      // of its file; else the record is there, or was deleted
     base::Json source = base::Json::object();  // what the recording is known by, from before it was read
-    std::string levels;                        // of its sound
     asr::ModelChoice choice;
     std::optional<diar::CallVoices> call;  // when the lines are those of a call's two sides
 };

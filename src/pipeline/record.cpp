@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <set>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -13,7 +12,6 @@
 #include "config/config.h"
 #include "pipeline/recordings.h"
 #include "record_files/record_files.h"
-#include "record_files/remains.h"
 #include "sinks/sinks.h"
 
 namespace pipeline {
@@ -172,12 +170,10 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
                          {"lang", base::json_string(settings, "language", "auto")}};
-    if (transcript.call) {
+    if (transcript.call)
         mark_gaps(record, stored, *transcript.call);
-    } else {
+    else
         record.update(transcript.source);
-        record["source_levels"] = transcript.levels;
-    }
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.is_corrected) record["corrected"] = true;
     if (transcript.batch) record["batch"] = *transcript.batch;
@@ -189,7 +185,6 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_unsettled_video(record, stored);
     auto written = write_record(std::move(record), transcript.is_first);
     if (!written) return written;
-    record_files::hide_source(stored, record_files::known_records(record_files::HistoryLock()));
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);

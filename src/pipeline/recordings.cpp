@@ -3,28 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
-#include <map>
-#include <span>
 
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
 #include "base/numbers.h"
-#include "base/sound.h"
 #include "ffmpeg/ffmpeg.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
 
 namespace {
-
-constexpr size_t kSections = 32;
-constexpr double kSameSeconds = 0.1;
-
-bool has_other_length(const base::Json& record, const ffmpeg::SoundTracks& tracks) {
-    const double seconds = base::json_double(record, "duration_sec");
-    return seconds > 0 && tracks.promised_seconds && std::abs(*tracks.promised_seconds - seconds) > 1;
-}
 
 // Of pieces from all over the file's first bytes: one that has grown since still begins with them. The head
 // is left out, it tells lengths and tags.
@@ -40,35 +29,11 @@ std::string digest_of(const fs::path& file, uint64_t size) {
     return fmt::format("{:016x}", base::siphash13(pieces));
 }
 
-// Another converter may round the samples otherwise.
-bool same_levels(std::string_view a, std::string_view b) {
-    if (a.size() != b.size()) return false;
-    for (size_t i = 0; i < a.size(); ++i)
-        if (std::abs(a[i] - b[i]) > 1) return false;
-    return true;
-}
-
-// Records of earlier versions tell only how long the sound was.
+// Tags, pictures and another head change the file, not its sound.
 bool has_same_sound(const base::Json& record, const fs::path& file) {
-    const double seconds = base::json_double(record, "duration_sec");
-    if (seconds <= 0) return false;
-    const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(file, {});
-    if (has_other_length(record, tracks)) return false;
-    auto samples = ffmpeg::decode_f32_16k(file, tracks, {});
-    if (!samples ||
-        std::abs(static_cast<double>(samples->size()) / base::kSpeechRate - seconds) > kSameSeconds)
-        return false;
-    const std::string levels = base::json_string(record, "source_levels");
-    return levels.empty() || same_levels(levels, levels_of(*samples));
+    const std::string known = base::json_string(record, "source_sound");
+    return !known.empty() && ffmpeg::sound_digest(file, {}) == known;
 }
-
-// Whether the record can be of the file as it is now; those of earlier versions have only their time.
-bool looks_unchanged(const base::Json& record, const base::FileStamp& now) {
-    return is_made_from(record, now)
-        .value_or(now.modified_ns / 1'000'000'000 <= base::json_int(record, "created_at"));
-}
-
-enum class Content { same, grown, other };
 
 // How many bytes of the file are those that were read; nothing when it begins otherwise now.
 std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path& file) {
@@ -79,23 +44,17 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
     return *size;
 }
 
-Content content_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
-    const auto known = known_beginning(record, file);
-    if (known == now.size || has_same_sound(record, file)) return Content::same;
-    return known ? Content::grown : Content::other;
-}
-
 // A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
 // several names, each finds its own.
 std::optional<base::Json> find_lost_record(const AppState& state, const fs::path& file, uint64_t size) {
-    const std::string digest = digest_of(file, size), source = fmt::format("{}:{}", size, digest);
-    if (digest.empty()) return std::nullopt;
+    const std::string mark = mark_of(file, size);
+    if (mark.empty()) return std::nullopt;
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     std::optional<base::Json> found;
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
-        if (entry.source != source || (found && !has_its_name) || state.queue.holds(entry.key) ||
-            digest_of(entry.key, size) == digest)
+        if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
+            mark_of(entry.key, size) == mark)
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
@@ -131,6 +90,20 @@ void note_state(const base::Json& record, const fs::path& file, const base::File
     if (!noted) base::log_warn("история: {}", noted.error().text);
 }
 
+// Whether the record is of all that the file holds now; nothing when that is another recording.
+std::optional<bool> is_of(const base::Json& record, const fs::path& file, const base::FileStamp& now) {
+    const std::string known = base::json_string(record, "source_stamp");
+    if (known == stamp_text(now)) return true;
+    // When the record doesn't know its file there is only the time.
+    if (known.empty() && now.modified_ns / 1'000'000'000 <= base::json_int(record, "created_at"))
+        return false;
+    const auto beginning = known_beginning(record, file);
+    if (beginning != now.size && !has_same_sound(record, file))
+        return beginning ? std::optional(false) : std::nullopt;
+    note_state(record, file, now);
+    return true;
+}
+
 }  // namespace
 
 base::Result<bool> find_own_record(AppState& state, const std::string& path) {
@@ -138,10 +111,7 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     if (!now || youtube::is_download(path)) return false;
     if (auto record = record_files::load_transcript(path)) {
         if (base::json_string(*record, "kind", "file") != "file") return false;
-        if (looks_unchanged(*record, *now)) return is_made_from(*record, *now).has_value();
-        const Content content = content_of(*record, path, *now);
-        if (content == Content::same) note_state(*record, path, *now);
-        if (content != Content::other) return content == Content::same;
+        if (auto fits = is_of(*record, path, *now)) return *fits;
         if (auto apart = report(state, path, record_files::set_apart(*record)); !apart)
             return base::pass(apart);
     }
@@ -154,23 +124,23 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     return is_found;
 }
 
+std::string mark_of(const fs::path& file, uint64_t size) {
+    const std::string digest = digest_of(file, size);
+    return digest.empty() ? "" : fmt::format("{}:{}", size, digest);
+}
+
 std::string stamp_text(const base::FileStamp& stamp) {
     return fmt::format("{}:{}", stamp.size, stamp.modified_ns);
 }
 
-std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source) {
-    const base::Json& stored = base::json_member(record, "source_stamp");
-    return stored.is_string() ? std::optional(stored == stamp_text(source)) : std::nullopt;
-}
-
-bool is_another_recording(const base::Json& record, const fs::path& file) {
-    return !base::json_string(record, "source_digest").empty() && !known_beginning(record, file);
-}
-
 bool is_source_replaced(const base::Json& record) {
     const fs::path file = base::json_string(record, "file");
-    return base::is_regular_file(file) && is_another_recording(record, file) &&
-           has_other_length(record, ffmpeg::find_sound_tracks(file, {}));
+    const double seconds = base::json_double(record, "duration_sec");
+    if (seconds <= 0 || base::json_string(record, "source_digest").empty() || !base::is_regular_file(file) ||
+        known_beginning(record, file))
+        return false;
+    const auto promised = ffmpeg::find_sound_tracks(file, {}).promised_seconds;
+    return promised && std::abs(*promised - seconds) > 1;
 }
 
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {
@@ -179,21 +149,8 @@ base::Json source_members(const fs::path& file, const base::FileStamp& source) {
 }
 
 void check_source(base::Json& source, const fs::path& file) {
-    if (base::is_regular_file(file) && !known_beginning(source, file)) source["source_digest"] = "";
-}
-
-std::string levels_of(const std::vector<float>& samples) {
-    constexpr double kSilence = 1e-7;  // of the mean square
-    std::string levels;
-    for (size_t i = 0; i < kSections; ++i) {
-        const size_t from = samples.size() * i / kSections, to = samples.size() * (i + 1) / kSections;
-        double energy = 0;
-        for (float sample : std::span(samples).subspan(from, to - from)) energy += double{sample} * sample;
-        const double level =
-            10 * std::log10(energy / static_cast<double>(std::max<size_t>(to - from, 1)) / kSilence + 1);
-        levels += static_cast<char>('0' + std::clamp(static_cast<int>(level), 0, 70));  // dB
-    }
-    return levels;
+    if (base::is_regular_file(file) && !known_beginning(source, file))
+        source["source_digest"] = source["source_sound"] = "";
 }
 
 }  // namespace pipeline

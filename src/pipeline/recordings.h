@@ -1,8 +1,6 @@
 #pragma once
 
-#include <optional>
 #include <string>
-#include <vector>
 
 #include "pipeline/pipeline.h"
 
@@ -17,16 +15,12 @@ namespace pipeline {
 base::Result<bool> find_own_record(AppState& state, const std::string& path);
 
 std::string stamp_text(const base::FileStamp& stamp);  // as records keep it
-// Whether the record's job read the source in this state; nothing when the record doesn't tell.
-std::optional<bool> is_made_from(const base::Json& record, const base::FileStamp& source);
-
-// Whether the file surely holds something else than its record was made from.
-bool is_another_recording(const base::Json& record, const fs::path& file);
+// By which the index knows what a file holds (record_files::Entry::source); "" when it can't be read.
+std::string mark_of(const fs::path& file, uint64_t size);
 
 // Of its record: what the recording will be known by.
 base::Json source_members(const fs::path& file, const base::FileStamp& source);
 // After its sound was read: a file that was written over meanwhile isn't known by what it held before.
 void check_source(base::Json& source, const fs::path& file);
-std::string levels_of(const std::vector<float>& samples);  // how loud it is, section by section
 
 }  // namespace pipeline

@@ -74,13 +74,14 @@ base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record
     return (*known)[speaker];
 }
 
-using EditNames = std::function<bool(std::vector<std::string>&)>;  // false: nothing to change
+using EditNames = std::function<void(std::vector<std::string>&)>;
 
-bool edit_names(base::Json& record, const EditNames& edit) {
-    auto names = names_in(record);
-    const bool changed = edit(names);
+bool edit_names(base::Json& record, const EditNames& edit) {  // false: nothing has changed
+    const std::vector<std::string> before = names_in(record);
+    std::vector<std::string> names = before;
+    edit(names);
     record["names"] = names;
-    return changed;
+    return names != before;
 }
 
 enum class Namesakes { stay, join };
@@ -148,32 +149,33 @@ bool is_taken(SavedVoices& voices, const std::string& name) {
            });
 }
 
-// Names the voice in the other files that the program remembers, where the user has named nobody himself.
-// There a mistaken name goes, too.
-uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& mistaken,
+// Names the speakers of another record anew: those who are known by this name now and had none that the user
+// gave, and those who were taken for the mistaken one.
+void name_again(std::vector<std::string>& names, const std::vector<diar::Embedding>& voices,
+                const std::vector<std::optional<std::string>>& known, const std::string& name,
+                const std::optional<std::string>& mistaken) {
+    for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
+        const bool is_mistaken = mistaken && same_name(names[k], *mistaken) && !voices[k].empty();
+        const bool is_new = is_given_by_program(names[k]) && known[k] && same_name(*known[k], name);
+        const std::string now = known[k].value_or(default_speaker_name(k));
+        const auto is_now = [&](const auto& other) { return same_name(other, now); };
+        if ((is_mistaken || is_new) && std::ranges::none_of(names, is_now)) names[k] = now;
+    }
+}
+
+// In the other files that the program remembers.
+uint32_t name_elsewhere(AppState& state, const std::string& file, const std::string& before,
                         const std::string& name) {
-    base::Json settings = config::load();
+    const base::Json settings = config::load();
+    const bool was_somebody = !is_given_by_program(before) && !same_name(before, name);
     uint32_t count = 0;
     for (const auto& [other, centroids] : state.speaker_centroids.all()) {
         if (other == file) continue;
-        const auto record = record_files::load_transcript(other);
-        const bool mistook =
-            record && !is_given_by_program(mistaken) && !same_name(mistaken, name) &&
-            !was_given(state.voices, base::json_string(*record, record_files::kRecordId), mistaken);
+        const std::string record = record_files::record_id(other);
+        const bool was_mistaken = was_somebody && !was_given(state.voices, record, before);
         const auto known = saved_names(state, settings, *centroids, true);  // only one may have the name
-        auto changed = change_names(state, other, [&](std::vector<std::string>& names) {
-            bool any = false;
-            for (size_t k = 0; k < std::min(names.size(), known.size()); ++k) {
-                const bool is_mistaken = mistook && same_name(names[k], mistaken) && !(*centroids)[k].empty();
-                const bool is_known = known[k] && same_name(*known[k], name);
-                if (!is_mistaken && !(is_known && is_given_by_program(names[k]))) continue;
-                std::string now = known[k].value_or(default_speaker_name(k));
-                if (std::ranges::any_of(names, [&](const auto& one) { return same_name(one, now); }))
-                    continue;
-                names[k] = std::move(now);
-                any = true;
-            }
-            return any;
+        auto changed = change_names(state, record, [&](std::vector<std::string>& names) {
+            name_again(names, *centroids, known, name, was_mistaken ? std::optional(before) : std::nullopt);
         });
         if (!changed)
             base::log_warn("имя не подставлено в {}: {}", other, changed.error().text);
@@ -194,13 +196,8 @@ base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old
         auto changed = change_names(
             state, record.file,
             [&](std::vector<std::string>& names) {
-                bool any = false;
-                for (std::string& known : names) {
-                    if (!same_name(known, old_name)) continue;
-                    known = new_name;
-                    any = true;
-                }
-                return any;
+                std::ranges::replace_if(
+                    names, [&](const auto& known) { return same_name(known, old_name); }, new_name);
             },
             Namesakes::join);
         if (changed)
@@ -211,6 +208,19 @@ base::Result<uint32_t> rename_in_records(AppState& state, const std::string& old
             return base::pass(changed);
     }
     return count;
+}
+
+std::string name_of(const std::vector<std::string>& names, uint32_t speaker) {
+    return speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
+}
+
+// What the speaker was called before he got this name. The page saves it, too, and may have been first.
+std::string name_before(const AppState& state, const base::Json& record, uint32_t speaker,
+                        const std::string& name) {
+    const std::vector<std::string> names = names_in(record);
+    const auto earlier = state.names_before.get(base::json_string(record, "key"));
+    const bool is_saved = name_of(names, speaker) == name && earlier && earlier->size() == names.size();
+    return name_of(is_saved ? *earlier : names, speaker);
 }
 
 // Whose lines the user gave to somebody else may have been taken for one with him: what was found is the
@@ -269,28 +279,21 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
     const auto record = record_files::load_transcript(key);
     if (!record) return base::fail("запись не найдена в истории");
     const std::string id = base::json_string(*record, record_files::kRecordId);
-    const std::vector<std::string> names = names_in(*record);
-    std::string before = speaker < names.size() ? names[speaker] : default_speaker_name(speaker);
-    // The page saves the new name, too, and may have been first.
-    if (const auto earlier = state.names_before.get(base::json_string(*record, "key"));
-        earlier && earlier->size() == names.size() && speaker < names.size() && before == *name)
-        before = (*earlier)[speaker];
-
+    const std::string before = name_before(state, *record, speaker, *name);
     if (!diar::is_anybody(*name) || was_given(state.voices, id, before)) {
         auto voice = voice_of(state, *record, speaker);
         if (!voice) return base::pass(voice);
-        const auto now = names_in(record_files::load_transcript(id).value_or(base::Json()));
-        const std::string called = speaker < now.size() ? now[speaker] : before;
+        const auto now = record_files::load_transcript(id);
+        const std::string called = now ? name_of(names_in(*now), speaker) : before;
         if (called != before && called != *name)
             return 0;  // he has got another name while his voice was looked for
         if (auto saved = save_voice(state.voices, id, *voice, before, *name); !saved)
             return base::pass(saved);
     }
     auto changed = change_names(state, id, [&](std::vector<std::string>& now) {
+        if (name_of(now, speaker) != before) return;  // the page has, or has taken somebody out
         while (now.size() <= speaker) now.push_back(default_speaker_name(now.size()));
-        if (now[speaker] != before) return false;  // the page has, or has taken somebody out
         now[speaker] = *name;
-        return true;
     });
     if (!changed) return base::pass(changed);
     return name_elsewhere(state, base::json_string(*record, "key"), before, *name);

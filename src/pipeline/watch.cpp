@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
@@ -35,19 +34,12 @@ std::mutex list_mutex;  // of "watched.json"
 std::mutex outputs_mutex;
 std::set<fs::path> own_outputs;
 
-// A file that was copied or moved in keeps its modification time, which may also lie in the future. The time
-// of its last status change is the system's own and tells when it came.
-struct Seen {
-    base::FileStamp stamp;
-    int64_t arrived = 0;  // Unix seconds
-    bool operator==(const Seen& other) const { return stamp == other.stamp; }
-};
-
-std::optional<Seen> look_at(const fs::path& file) {
+// When the file came, in Unix seconds. One that was copied or moved in keeps its modification time, which may
+// also lie in the future; that of its last status change is the system's own.
+int64_t arrival_of(const fs::path& file) {
     struct stat status {};
-    auto stamp = base::file_stamp(file);
-    if (!stamp || ::stat(file.c_str(), &status) != 0) return std::nullopt;
-    return Seen{*stamp, status.st_ctim.tv_sec};
+    ::stat(file.c_str(), &status);
+    return status.st_ctim.tv_sec;
 }
 
 // Which folder stands under a name: after a move or when a drive is plugged in it is another one. The number
@@ -59,12 +51,6 @@ std::string place_of(const fs::path& folder) {
     ::statfs(folder.c_str(), &system);
     return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
-}
-
-bool was_made_after(const fs::path& folder, int64_t moment) {
-    struct statx status {};
-    return ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status) == 0 &&
-           (status.stx_mask & STATX_BTIME) && status.stx_btime.tv_sec > moment;
 }
 
 // "name" and "name (2)" end the same way.
@@ -123,52 +109,56 @@ private:
 // What is settled in the folder: its files were there from the beginning, have their record, or the user
 // knows why not. All others are still to be done, however often the program starts.
 struct Settled {
+    struct File {
+        std::string stamp;  // after a plus when only its job has begun: that tells that the folder is known
+        std::string mark;   // of what it holds; "" until that was read
+        bool operator==(const File&) const = default;
+    };
+    static constexpr char kBegun = '+';
+
     std::string folder;
-    std::string place;                         // what stands under that name
-    std::optional<int64_t> seen_until;         // when something was last seen there
-    std::map<std::string, std::string> files;  // by name: the state that is settled, or was begun
+    std::string place;                  // what stands under that name
+    std::optional<int64_t> seen_until;  // when something was last seen there
+    std::map<std::string, File> files;  // by name
 
     static fs::path file() { return config::data_dir() / "watched.json"; }
 
-    static std::optional<Settled> read(const std::string& folder) {
-        auto stored = record_files::read_json_or_none(file());
-        if (!stored || base::json_string(*stored, "folder") != folder) return std::nullopt;
-        Settled settled{
-            folder, base::json_string(*stored, "place"), base::json_int(*stored, "seen_until"), {}};
-        for (const auto& [name, state] : base::json_member(*stored, "files").items())
-            if (state.is_string()) settled.files.emplace(name, state.get<std::string>());
+    static Settled read(const std::string& folder) {
+        Settled settled{.folder = folder};
+        const base::Json stored = record_files::read_json_or_none(file()).value_or(base::Json());
+        if (base::json_string(stored, "folder") != folder) return settled;
+        settled.place = base::json_string(stored, "place");
+        settled.seen_until = base::json_int(stored, "seen_until");
+        for (const auto& [name, state] : base::json_member(stored, "files").items()) {
+            const std::string text = state.is_string() ? state.get<std::string>() : "";
+            const size_t end = std::min(text.find(' '), text.size());
+            settled.files[name] = {text.substr(0, end), text.substr(std::min(end + 1, text.size()))};
+        }
         return settled;
     }
     void write() const {
+        base::Json list = base::Json::object();
+        for (const auto& [name, file] : files)
+            list[name] = file.mark.empty() ? file.stamp : file.stamp + ' ' + file.mark;
         const base::Json document = {
-            {"folder", folder}, {"place", place}, {"seen_until", seen_until.value_or(0)}, {"files", files}};
+            {"folder", folder}, {"place", place}, {"seen_until", seen_until.value_or(0)}, {"files", list}};
         if (auto written = base::write_atomic(file(), base::json_text(document)); !written)
             base::log_warn("слежка: {}", written.error().text);
     }
-    bool contains(const fs::path& path, const Seen& seen) const {
+
+    File find(const fs::path& path) const {
         auto known = files.find(base::file_name(path));
-        return known != files.end() && known->second == stamp_text(seen.stamp);
+        return known != files.end() ? known->second : File();
+    }
+    bool note(const fs::path& path, File file) {  // false: nothing new
+        File& known = files[base::file_name(path)];
+        return std::exchange(known, file) != file;
     }
     // Who has deleted a record doesn't want it back when he renames its file.
-    bool had_other_name(const Seen& seen) const {
-        const std::string state = stamp_text(seen.stamp);
+    bool had_other_name(const std::string& stamp) const {
         return std::ranges::any_of(files, [&](const auto& known) {
-            return known.second == state && !base::is_regular_file(fs::path(folder) / known.first);
+            return known.second.stamp == stamp && !base::is_regular_file(fs::path(folder) / known.first);
         });
-    }
-    void add(const fs::path& path, const Seen& seen) {
-        files[base::file_name(path)] = stamp_text(seen.stamp);
-    }
-
-    // A file whose job has begun isn't settled, but tells that the folder is known.
-    static constexpr char kBegun = '+';
-    bool has_begun(const fs::path& path, const Seen& seen) const {
-        auto known = files.find(base::file_name(path));
-        return known != files.end() && known->second == kBegun + stamp_text(seen.stamp);
-    }
-    bool note_begun(const fs::path& path, const Seen& seen) {  // false: it was noted
-        return std::exchange(files[base::file_name(path)], kBegun + stamp_text(seen.stamp)) !=
-               kBegun + stamp_text(seen.stamp);
     }
 };
 
@@ -187,15 +177,15 @@ public:
 
 private:
     struct Work {
-        Seen seen;
+        base::FileStamp stamp;
         int64_t still_since = 0;
         const char* source = "watch";
         bool was_settled = false;  // under another name
         bool queued = false;
-        std::optional<JobEnd> end;
+        bool lacks_models = false;
         int64_t pause_ms = kFirstPauseMs, again_at = 0;
     };
-    using Found = std::map<fs::path, Seen>;
+    using Found = std::map<fs::path, base::FileStamp>;
 
     void look() {
         const base::Json settings = config::load();
@@ -222,7 +212,7 @@ private:
         for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
              file.increment(problem))
             if (shell::is_supported_media(file->path()) && !has_name_of_ours(file->path(), settings))
-                if (auto seen = look_at(file->path())) found[file->path()] = *seen;
+                if (auto stamp = base::file_stamp(file->path())) found[file->path()] = *stamp;
         if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
         told_ = bool(problem);
         return problem ? std::nullopt : std::optional(std::move(found));
@@ -232,79 +222,67 @@ private:
     bool work_off(const Found& found, const base::Json& settings) {
         bool changed = false;
         std::map<fs::path, Work> open;
-        for (const auto& [file, seen] : found) {
-            if (settled_.contains(file, seen)) {
+        const int64_t end = base::steady_millis() + kLookEveryMs;  // of reading marks: the next look goes on
+        for (const auto& [file, stamp] : found) {
+            const Settled::File known = settled_.find(file);
+            if (known.stamp == stamp_text(stamp)) {
                 state_.ends.take(file);  // tells nothing of what will have this name next
+                if (known.mark.empty() && base::steady_millis() < end) changed |= settle(file, stamp);
                 continue;
             }
-            Work work = work_on(file, seen);
-            if (is_open(file, work, settings)) {
-                open[file] = work;
-                changed |= work.queued && settled_.note_begun(file, seen);
-            } else {
-                settled_.add(file, seen);
-                changed = true;
+            Work work = work_on(file, stamp);
+            if (!is_open(file, work, settings)) {
+                changed |= settle(file, stamp);
+                continue;
             }
+            if (work.queued) changed |= settled_.note(file, {Settled::kBegun + stamp_text(stamp), ""});
+            open[file] = work;
         }
         open_ = std::move(open);
         return changed;
     }
 
-    bool forget_missing(const Found& found) {
-        std::set<std::string> names;
-        for (const auto& [file, seen] : found) names.insert(base::file_name(file));
-        return std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) >
-               0;
+    bool settle(const fs::path& file, const base::FileStamp& stamp) {
+        return settled_.note(file, {stamp_text(stamp), mark_of(file, stamp.size)});
     }
 
-    // Copying, to a new computer say, may change the files' times, but not their names and lengths. Recorders
-    // use names again, and some cut what they record into pieces of one length: only different lengths tell.
-    void know_copies(const Found& found) {
-        std::vector<Found::const_iterator> copies;
-        std::set<uint64_t> lengths;
-        size_t others = 0;
-        for (auto file = found.begin(); file != found.end(); ++file) {
-            const auto settled = settled_.files.find(base::file_name(file->first));
-            if (settled == settled_.files.end() || settled->second.starts_with(Settled::kBegun)) continue;
-            const uint64_t length = file->second.stamp.size;
-            if (!settled->second.starts_with(fmt::format("{}:", length))) {
-                ++others;
-                continue;
-            }
-            copies.push_back(file);
-            lengths.insert(length);
-        }
-        if (lengths.size() < 2 || lengths.size() <= others) return;
-        for (const auto& file : copies) {
-            const auto record = record_files::load_transcript(file->first.native());
-            if (!record || !is_another_recording(*record, file->first))
-                settled_.add(file->first, file->second);
-        }
+    bool forget_missing(const Found& found) {
+        std::set<std::string> names;
+        for (const auto& [file, stamp] : found) names.insert(base::file_name(file));
+        return std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) >
+               0;
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
     // Unless it is known, only what has come since the last look is new.
     void meet(const Found& found, const std::string& place) {
-        know_copies(found);
-        const bool known = std::ranges::any_of(found, [&](const auto& file) {
-            return settled_.contains(file.first, file.second) || settled_.has_begun(file.first, file.second);
+        const bool is_known = std::ranges::any_of(found, [&](const auto& file) {
+            const std::string stamp = stamp_text(file.second), known = settled_.find(file.first).stamp;
+            return known == stamp || known == Settled::kBegun + stamp ||
+                   holds_the_same(file.first, file.second);
         });
-        for (const auto& [file, seen] : found)
-            if (!known && (!settled_.seen_until || seen.arrived <= *settled_.seen_until))
-                settled_.add(file, seen);
+        for (const auto& [file, stamp] : found)
+            if (!is_known && (!settled_.seen_until || arrival_of(file) <= *settled_.seen_until))
+                settled_.note(file, {stamp_text(stamp), ""});
         settled_.place = place;
     }
 
-    Work work_on(const fs::path& file, const Seen& seen) const {
+    // Copying, to a new computer say, and other clocks change a file's time.
+    bool holds_the_same(const fs::path& file, const base::FileStamp& stamp) const {
+        const std::string mark = settled_.find(file).mark;
+        return !mark.empty() && mark == mark_of(file, stamp.size);
+    }
+
+    Work work_on(const fs::path& file, const base::FileStamp& stamp) const {
         auto before = open_.find(file);
-        if (before != open_.end() && before->second.seen == seen) return before->second;
+        if (before != open_.end() && before->second.stamp == stamp) return before->second;
         const char* source = before != open_.end() ? before->second.source
                              : is_first_           ? "watch-catchup"
                                                    : "watch";
-        return {.seen = seen,
+        return {.stamp = stamp,
                 .still_since = base::steady_millis(),
                 .source = source,
-                .was_settled = settled_.had_other_name(seen)};
+                .was_settled = settled_.had_other_name(stamp_text(stamp))};
     }
 
     // Does the next step for the file; false when it is settled.
@@ -312,45 +290,38 @@ private:
         // One that has grown during its job waits for the job's end.
         if (state_.queue.holds(file) || state_.held.contains(file)) return true;
         if (!work.queued && !is_complete(file, work)) return true;
-        const auto end = state_.ends.take(file);
-        if (end && *end == JobEnd::called_off) return false;
-        if (end && work.queued) {
-            work.end = *end;
-            work.again_at = 0;
+        if (const auto end = state_.ends.take(file)) {
+            if (*end == JobEnd::called_off || (work.queued && *end == JobEnd::settled)) return false;
+            put_off(work, *end);
         }
-        if (work.end == JobEnd::settled || has_record(file, work.seen)) return false;
         if (work.queued && !may_try_again(work, settings)) return true;
-        if (is_own_output(file) || products_.contains(file)) return false;
-        if (find_own_record(state_, file).value_or(false)) return false;  // it was renamed, say, or touched
-        if (work.was_settled) return false;
+        if (needs_no_job(file, work)) return false;
         work.queued = true;
-        work.end.reset();
         enqueue_job(state_, file, action_for(settings), work.source);
         return true;
     }
 
     static bool is_complete(const fs::path& file, const Work& work) {
-        return work.seen.stamp.size > 0 && base::steady_millis() - work.still_since >= kStillForMs &&
+        return work.stamp.size > 0 && base::steady_millis() - work.still_since >= kStillForMs &&
                !is_being_written(file).value_or(false);
     }
 
-    static bool has_record(const fs::path& file, const Seen& seen) {
-        auto record = record_files::load_transcript(file.native());
-        return record && is_made_from(*record, seen.stamp)
-                             .value_or(base::json_int(*record, "created_at") >= seen.arrived);
+    static void put_off(Work& work, JobEnd end) {
+        work.lacks_models = end == JobEnd::lacks_models;
+        work.again_at = base::steady_millis() + work.pause_ms;
+        work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);
     }
 
-    static bool may_try_again(Work& work, const base::Json& settings) {
-        if (work.end == JobEnd::lacks_models)
-            return models::components_ready(components_for(plan_of(action_for(settings), settings)));
-        const int64_t now = base::steady_millis();
-        if (work.again_at == 0) {
-            work.again_at = now + work.pause_ms;
-            work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);
-        }
-        if (now < work.again_at) return false;
-        work.again_at = 0;
-        return true;
+    static bool may_try_again(const Work& work, const base::Json& settings) {
+        return work.lacks_models
+                   ? models::components_ready(components_for(plan_of(action_for(settings), settings)))
+                   : base::steady_millis() >= work.again_at;
+    }
+
+    bool needs_no_job(const fs::path& file, const Work& work) {
+        return is_own_output(file) || products_.contains(file) ||
+               find_own_record(state_, file).value_or(false) || work.was_settled ||
+               holds_the_same(file, work.stamp);
     }
 
     AppState& state_;
@@ -374,18 +345,10 @@ void start_watcher(AppState& state, bool goes_on) {
         if (!config::is_damaged()) base::remove_quietly(Settled::file());
         return;
     }
-    auto settled = Settled::read(watch.folder);
-    if (!settled) {
-        settled = Settled{.folder = watch.folder};
-        // Earlier versions kept only the moment. A folder made since then was copied, to a new computer say.
-        const base::Json* until = config::find(settings, "watch.seen_until");
-        if (goes_on && until && until->is_number_integer() &&
-            !was_made_after(watch.folder, until->get<int64_t>()))
-            settled->seen_until = until->get<int64_t>();
-    }
-    auto started = base::spawn_detached("kv-watch", [&state, settled = std::move(*settled), generation] {
-        Watcher(state, settled, generation).run();
-    });
+    auto started =
+        base::spawn_detached("kv-watch", [&state, settled = Settled::read(watch.folder), generation] {
+            Watcher(state, settled, generation).run();
+        });
     if (!started) base::log_error("слежка не началась: {}", started.error().text);
 }
 

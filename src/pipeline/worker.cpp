@@ -63,27 +63,27 @@ bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
     return true;
 }
 
-bool may_pass(const AppState& state, const QueuedJob& job, const base::Error& error) {
-    return error.full_disk() || error.no_answer() || !base::is_regular_file(job.path) ||
-           state.unsaved.get(job.path);
+JobEnd end_of(const AppState& state, const QueuedJob& job, const base::Result<base::Json>& result,
+              bool called_off) {
+    if (result) return JobEnd::settled;  // a cancel that came after the last step changes nothing
+    const base::Error& error = result.error();
+    if (called_off || error.cancelled()) return JobEnd::called_off;
+    const bool may_pass = error.full_disk() || error.no_answer() || !base::is_regular_file(job.path) ||
+                          state.unsaved.get(job.path);
+    return may_pass ? JobEnd::failed : JobEnd::settled;
 }
 
 void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::Result<base::Json> result,
                 bool called_off) {
     if (shell::EXITING) return;
-    Events events(state, job.path);
-    const bool stopped = !result && (called_off || result.error().cancelled());
-    const bool failed = !result && !stopped;
-    const bool tries_again = failed && may_pass(state, job, result.error());
+    const Events events(state, job.path);
+    const JobEnd end = end_of(state, job, result, called_off);
     // Without a page nobody would hear of it.
-    if (failed && !tries_again && !shell::main_window_exists())
+    if (!result && end == JobEnd::settled && !shell::main_window_exists())
         hold(state, job.path, {job.action, result.error().text});
     else
-        state.ends.put(job.path, tries_again ? JobEnd::failed
-                                 : stopped   ? JobEnd::called_off
-                                             : JobEnd::settled);
-    // A cancel that came after the last step changes nothing.
-    if (stopped) return events.send("job:cancelled");
+        state.ends.put(job.path, end);
+    if (end == JobEnd::called_off) return events.send("job:cancelled");
     if (!result) {
         base::log_warn("задача {}: {}", job.path, result.error().text);
         return events.send("job:error", {{"message", result.error().text}});

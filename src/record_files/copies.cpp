@@ -12,23 +12,24 @@ namespace record_files {
 
 namespace {
 
-constexpr const char* kMembers[] = {"app_md", "saved_md"};  // of a record, that name its copies
-
-struct Claim {
-    std::string source;   // its path, or the path's digest once no record names it
-    std::string digests;  // of the texts it may hold; empty in claims of earlier versions
-};
-
 std::string digest_of(std::string_view text) {
     return fmt::format("{:016x}", base::siphash13(text));
 }
+
+// Whose a copy is. Copies in the user's folders outlive the record, and so does this: it names no file.
+struct Claim {
+    std::string source;   // the digest of its path
+    std::string digests;  // of the texts it may hold
+};
 
 std::optional<Claim> read_claim(const fs::path& file) {
     auto text = base::read_file(file);
     if (!text) return std::nullopt;
     const size_t end = text->find('\n');
-    if (end == std::string::npos) return Claim{std::move(*text), {}};
-    return Claim{text->substr(end + 1), text->substr(0, end)};
+    if (end == std::string::npos) return std::nullopt;
+    Claim claim{text->substr(end + 1), text->substr(0, end)};
+    if (claim.source.starts_with('/')) claim.source = digest_of(claim.source);  // older ones name it
+    return claim;
 }
 
 std::optional<Claim> claim_of(const fs::path& copy) {
@@ -49,7 +50,6 @@ void write_claim(const fs::path& file, const Claim& claim) {
 }
 
 bool is_untouched(const fs::path& copy, const Claim& claim) {
-    if (claim.digests.empty()) return true;
     auto text = base::read_file(copy);
     return !text || claim.digests.contains(digest_of(*text));
 }
@@ -60,7 +60,7 @@ std::string digests_for(const fs::path& copy, std::string_view text) {
     return digest_of(text) + (present ? ' ' + digest_of(*present) : "");
 }
 
-std::vector<fs::path> claims_below(const std::string& source) {
+std::vector<fs::path> claims_of(const std::string& source) {
     if (!known_claims) {
         known_claims.emplace();
         for (const fs::path& file : base::entries_of(config::data_dir() / "copy-owners"))
@@ -68,7 +68,7 @@ std::vector<fs::path> claims_below(const std::string& source) {
     }
     std::vector<fs::path> files;
     for (auto claim = known_claims->lower_bound({source, {}});
-         claim != known_claims->end() && claim->first.starts_with(source); ++claim)
+         claim != known_claims->end() && claim->first == source; ++claim)
         files.push_back(claim->second);
     return files;
 }
@@ -83,60 +83,44 @@ fs::path copy_owner_path(const fs::path& copy) {
 void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
     const std::string digests = digests_for(copy, text);
     std::lock_guard lock(claims_mutex);
-    write_claim(copy_owner_path(copy), {source.native(), digests});
+    write_claim(copy_owner_path(copy), {digest_of(source.native()), digests});
 }
 
 void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text) {
     const std::string digests = digests_for(copy, text);
     std::lock_guard lock(claims_mutex);
     auto claim = claim_of(copy);
-    write_claim(copy_owner_path(copy), {claim ? claim->source : source.native(), digests});
+    write_claim(copy_owner_path(copy), {claim ? claim->source : digest_of(source.native()), digests});
 }
 
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
     auto claim = claim_of(copy);
-    return claim && !claim->digests.empty() &&
-           (claim->source == source.native() || claim->source == digest_of(source.native())) &&
-           is_untouched(copy, *claim);
-}
-
-void hide_source(const Json& record, const Entries& records) {
-    std::set<std::string> named;
-    for (const Entry& other : *records)
-        if (same_file_path(other.key, base::json_string(record, "key")))
-            if (auto present = read_json_or_none(history_dir() / other.file))
-                for (const char* member : kMembers) named.insert(base::json_string(*present, member));
-    for (const char* member : kMembers) {
-        const std::string copy = own_copy(record, member);
-        if (named.contains(copy)) continue;
-        std::lock_guard lock(claims_mutex);
-        if (auto claim = copy.empty() ? std::nullopt : claim_of(copy))
-            write_claim(copy_owner_path(copy), {digest_of(claim->source), claim->digests});
-    }
+    return claim && claim->source == digest_of(source.native()) && is_untouched(copy, *claim);
 }
 
 void hand_over_copies(const fs::path& source, const fs::path& heir) {
+    const std::string from = digest_of(source.native()), to = digest_of(heir.native());
     std::lock_guard lock(claims_mutex);
-    for (const fs::path& file : claims_below(source))
-        if (auto claim = read_claim(file); claim && base::lies_in(claim->source, source))
-            write_claim(file, {heir.native() + claim->source.substr(source.native().size()), claim->digests});
+    for (const fs::path& file : claims_of(from))
+        if (auto claim = read_claim(file); claim && claim->source == from)
+            write_claim(file, {to, claim->digests});
 }
 
 void follow_copy(const fs::path& from, const fs::path& to) {
     std::lock_guard lock(claims_mutex);
-    known_claims.reset();
+    const fs::path file = copy_owner_path(to);
     std::error_code unclaimed;
-    fs::rename(copy_owner_path(from), copy_owner_path(to), unclaimed);
+    fs::rename(copy_owner_path(from), file, unclaimed);
+    if (auto claim = known_claims ? read_claim(file) : std::nullopt)
+        known_claims->emplace(claim->source, file);
 }
 
 std::string bring_copy_beside(const Json& record, const fs::path& recording) {
     const fs::path copy = own_copy(record, "saved_md"), beside = recording.parent_path() / copy.filename();
     if (base::is_regular_file(copy) || !base::is_regular_file(beside)) return "";
     const auto claim = claim_of(copy);
-    if (!claim || claim->digests.empty() || claim_of(beside) || !is_untouched(beside, *claim)) return "";
-    std::lock_guard lock(claims_mutex);
-    write_claim(copy_owner_path(beside), *claim);
-    base::remove_quietly(copy_owner_path(copy));
+    if (!claim || claim_of(beside) || !is_untouched(beside, *claim)) return "";
+    follow_copy(copy, beside);
     return base::path_text(beside);
 }
 
@@ -144,7 +128,7 @@ std::string own_copy(const Json& record, const char* member) {
     std::string copy = base::json_string(record, member);
     if (copy.empty()) return copy;
     auto claim = claim_of(copy);
-    return !claim || same_file_path(claim->source, base::json_string(record, "file")) ? copy : "";
+    return !claim || claim->source == digest_of(base::json_string(record, "file")) ? copy : "";
 }
 
 std::string untouched_copy(const Json& record, const char* member) {

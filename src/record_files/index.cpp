@@ -160,6 +160,14 @@ std::vector<RecordFile> list_records(DIR* folder) {
     return files;
 }
 
+// Null when the file is new or has changed.
+const Entry* present_entry(const Index& index, const RecordFile& file) {
+    auto known = index.by_file.find(file.name);
+    const bool is_present = known != index.by_file.end() && known->second->size == file.size &&
+                            known->second->modified_ns == file.modified_ns && !written.contains(file.name);
+    return is_present ? known->second : nullptr;
+}
+
 // Compares the folder with the entries and reads what is new or changed.
 void refresh(Index& index) {
     if (!index.watch.changed()) return;
@@ -175,10 +183,8 @@ void refresh(Index& index) {
     std::vector<Entry> fresh;
     index.unreadable = 0;
     for (const RecordFile& file : folder ? list_records(folder.get()) : std::vector<RecordFile>()) {
-        auto known = index.by_file.find(file.name);
-        if (known != index.by_file.end() && known->second->size == file.size &&
-            known->second->modified_ns == file.modified_ns && !written.contains(file.name))
-            kept.push_back(known->second);
+        if (const Entry* known = present_entry(index, file))
+            kept.push_back(known);
         else if (auto text = base::read_file(index.folder / file.name); !text)
             index.unreadable += base::is_regular_file(index.folder / file.name);
         else if (auto entry = summarise(file, *text))

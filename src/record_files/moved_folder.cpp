@@ -1,5 +1,4 @@
-#include <set>
-#include <unordered_map>
+#include <algorithm>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -14,43 +13,13 @@ namespace record_files {
 
 namespace {
 
-constexpr size_t kShownAtStart = 400;  // records; a page has hardly loaded more
-
 fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
 
-// The other data folder in which a recording was made whose sound lies in ours.
-std::optional<fs::path> place_of_recording(const Entry& record) {
-    const fs::path key = record.key, folder = key.parent_path();
-    if (!record.kinds.starts_with("call") || folder == calls_dir() ||
-        folder.filename() != calls_dir().filename() || !base::is_regular_file(calls_dir() / key.filename()))
-        return std::nullopt;
-    return folder.parent_path();
-}
-
-// The data folder in which our own copy of the record's text was written.
-std::optional<fs::path> place_of_copy(const Entry& record) {
-    const auto stored = read_json_or_none(history_dir() / record.file);
-    const fs::path copy = stored ? base::json_string(*stored, "app_md") : "", folder = copy.parent_path();
-    if (folder.filename() != transcript_copies_dir().filename() ||
-        !base::is_regular_file(transcript_copies_dir() / copy.filename()))
-        return std::nullopt;
-    return folder.parent_path();
-}
-
-// The data folder that the records speak of. Before that was written down, only what lies in it tells: the
-// sound of recordings and our own copies.
-std::optional<fs::path> earlier_place(const Entries& records) {
-    // Every path would lie below an empty or cut one, as a crash of the computer leaves it.
-    if (const fs::path known = base::read_file(place_file()).value_or("");
-        known.filename() == config::data_dir().filename())
-        return known;
-    for (const Entry& record : *records)
-        if (auto place = place_of_recording(record)) return place;
-    for (const Entry& record : *records)
-        if (auto place = place_of_copy(record)) return place;
-    return std::nullopt;
+// The data folder that the records speak of; "" before the first start.
+std::string known_place() {
+    return base::read_file(place_file()).value_or("");
 }
 
 // Every path below the folder as a path below the other.
@@ -102,7 +71,10 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     for (const char* member : {"app_md", "saved_md"})
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
-    if (key != entry.key) move_notes(imported_anchor(entry.key), imported_anchor(key));
+    if (key != entry.key) {
+        hand_over_copies(entry.key, key);
+        move_notes(imported_anchor(entry.key), imported_anchor(key));
+    }
     auto written =
         in_calls_folder(key) ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
     if (written) written = write_history_file(lock, file, moved);
@@ -111,26 +83,20 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     return written.has_value();
 }
 
-// Whether the file under the record's path is as long as the one it was made from.
-bool may_be_source(const Entry& record) {
-    const auto file = base::file_stamp(record.key);
-    return file && record.source.starts_with(fmt::format("{}:", file->size));
-}
-
 }  // namespace
 
 bool data_folder_moved() {
-    return base::read_file(place_file()).value_or("") != base::path_text(config::data_dir());
+    return known_place() != base::path_text(config::data_dir());
 }
 
 void follow_data_folder(const std::function<void(double)>& progress) {
     if (!data_folder_moved()) return;
     const std::string to = base::path_text(config::data_dir());
     std::string reached = to;
-    HistoryLock lock;
-    const Entries records = known_records(lock);
-    if (auto place = earlier_place(records); place && *place != config::data_dir()) {
-        const auto [from, now] = widest_move(*place, config::data_dir());
+    if (const std::string place = known_place(); !place.empty()) {
+        HistoryLock lock;
+        const Entries records = known_records(lock);
+        const auto [from, now] = widest_move(place, config::data_dir());
         size_t seen = 0;
         bool all_written = true;
         const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
@@ -138,41 +104,12 @@ void follow_data_folder(const std::function<void(double)>& progress) {
                 progress(static_cast<double>(seen) / static_cast<double>(records->size()));
             return follow_record(lock, records, entry, from, now, all_written);
         });
-        hand_over_copies(from, now);
         all_written &= follow_settings(from, now);
         base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
-        if (!all_written)
-            reached = base::path_text(*place);  // the disk is full, say: the next start does the rest
+        if (!all_written) reached = place;  // the disk is full, say: the next start does the rest
     }
     if (auto written = base::write_atomic(place_file(), reached); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);
-}
-
-std::vector<Json> take_in_copied_records() {
-    std::vector<std::string> taken;
-    std::set<std::pair<std::string, std::string>> moves;
-    const Entries records = known_records(HistoryLock());
-    std::unordered_map<std::string_view, const Entry*> by_key;
-    for (const Entry& entry : *records) {
-        if (const auto place = place_of_recording(entry); place && !base::is_regular_file(entry.key))
-            moves.insert(widest_move(*place, config::data_dir()));
-        const Entry*& holder = by_key.emplace(entry.key, &entry).first->second;
-        const Entry* other = &entry;
-        if (other->source.empty() || holder->source.empty() || other->source == holder->source) continue;
-        if (may_be_source(*other) && !may_be_source(*holder)) std::swap(holder, other);
-        if (leave_path(*other)) taken.push_back(other->file);
-    }
-    for (const auto& [from, to] : moves)
-        for (const Entry& entry : *records)
-            if (bool written = true; entry.key.starts_with(from + '/') &&
-                                     follow_record(HistoryLock(), records, entry, from, to, written))
-                taken.push_back(entry.file);
-    if (!taken.empty()) base::log_info("история: из другой папки данных принято записей: {}", taken.size());
-    std::vector<Json> newest;
-    for (const std::string& id : taken)
-        if (auto record = newest.size() < kShownAtStart ? load_transcript(id) : std::nullopt)
-            newest.push_back(std::move(*record));
-    return newest;
 }
 
 }  // namespace record_files

@@ -81,10 +81,6 @@ Result<std::optional<Json>> follow_recording(const Json& record, const std::stri
 // lies elsewhere than they say.
 bool data_folder_moved();
 void follow_data_folder(const std::function<void(double part)>& progress = {});
-// The same for single records that were copied here from another computer's folder. One that has the path of
-// another recording makes room, or nobody would see it. The answers are the newest of those records as they
-// are now: a whole archive would fill the memory.
-std::vector<Json> take_in_copied_records();
 
 std::string record_id(std::string_view key);  // "" without a record
 bool is_there(std::string_view id);           // stays true while the history lock is held

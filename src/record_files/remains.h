@@ -25,11 +25,7 @@ std::vector<std::filesystem::path> notes_of(const std::filesystem::path& anchor)
 void move_notes(const std::filesystem::path& from, const std::filesystem::path& to);  // between two anchors
 
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
-// Those of a file, or of all files in a folder.
 void hand_over_copies(const std::filesystem::path& source, const std::filesystem::path& heir);
-// Copies in the user's folders outlive the record that named them. They stay known, should the file be
-// transcribed again, but unless one of these records names them, too, what it was called isn't kept.
-void hide_source(const base::Json& record, const Entries& records);
 void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
 // The copy that lay beside the record's file and was moved along with it, as the record names it from now on.
 // Nothing when there is none.

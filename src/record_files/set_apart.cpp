@@ -93,19 +93,6 @@ Result<std::optional<Json>> set_apart(const Json& record) {
     return move_to(record, apart, Copies::first);
 }
 
-bool leave_path(const Entry& record) {
-    const std::string apart =
-        base::path_text(path_apart(record.key, static_cast<int64_t>(record.created_at)));
-    auto left = modify_history_entry(record.file, [&](Json& stored) {
-        if (base::json_string(stored, "key") != record.key) return false;
-        stored["key"] = stored["file"] = apart;
-        return true;
-    });
-    if (!left || !*left || base::json_string(**left, "key") != apart) return false;
-    base::remove_quietly(words_path(record.key));  // of one of the two, nobody knows which
-    return true;
-}
-
 Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path) {
     base::log_info("история: запись {} нашлась под именем {}", base::json_string(record, "key"), path);
     return move_to(record, path, Copies::last);

@@ -109,9 +109,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
 
     base::remove_quietly(record_files::words_path(entry->key));
     base::remove_quietly(record_files::answers_path(entry->file));
-    base::remove_quietly(record_files::answers_path(entry->key));  // as earlier versions named it
     remove_own_copy(record_files::own_copy(record, "app_md"));
-    record_files::hide_source(record, records);
     std::ranges::for_each(remains().notes, base::remove_quietly);
     return true;
 }

@@ -30,13 +30,6 @@ struct Job {
     base::CancelFlag cancel = {};
 };
 
-// Versions up to 3.8.0 kept them in the temporary folder, where their records still expect them.
-std::vector<fs::path> all_downloads_folders() {
-    std::vector<fs::path> folders = {downloads_folder()};
-    if (auto temporary = base::user_temp_dir()) folders.push_back(*temporary / "links");
-    return folders;
-}
-
 void remove_unless_begun(const fs::path& folder) {
     if (!base::is_folder(folder / kWorkFolder)) base::remove_with_contents(folder);
 }
@@ -50,8 +43,7 @@ base::Json progress_json(const Progress& progress) {
 }  // namespace
 
 bool is_download(const fs::path& file) {
-    return std::ranges::any_of(all_downloads_folders(),
-                               [&](const fs::path& folder) { return base::lies_in(file, folder); });
+    return base::lies_in(file, downloads_folder());
 }
 
 std::optional<Origin> origin_of(const fs::path& file) {
@@ -167,18 +159,15 @@ struct LinkJobs::State {
 
 void LinkJobs::remove_old_downloads() const {
     auto in_use = [&](const fs::path& file) { return state_->hooks.in_use(file.native()); };
-    for (const fs::path& all : all_downloads_folders())
-        for (const fs::path& folder : base::entries_of(all))
-            if (base::age_of(folder) >= kKeptFor && !state_->works_in(folder) &&
-                std::ranges::none_of(base::entries_of(folder), in_use))
-                base::remove_with_contents(folder);
+    for (const fs::path& folder : base::entries_of(downloads_folder()))
+        if (base::age_of(folder) >= kKeptFor && !state_->works_in(folder) &&
+            std::ranges::none_of(base::entries_of(folder), in_use))
+            base::remove_with_contents(folder);
 }
 
 void LinkJobs::forget(const std::string& file) const {
     const fs::path folder = fs::path(file).parent_path();
-    const std::vector<fs::path> all = all_downloads_folders();
-    if (std::ranges::find(all, folder.parent_path()) == all.end() || state_->works_in(folder) ||
-        state_->hooks.in_use(file))
+    if (folder.parent_path() != downloads_folder() || state_->works_in(folder) || state_->hooks.in_use(file))
         return;
     base::remove_with_contents(folder);
 }

@@ -359,20 +359,13 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
     await app.call('cancel_job', { file });
   };
   const card = app.media('REC001.wav', 'B.wav');
-  const old = app.media('old.wav', 'B.wav');
   tag('one');
-  await app.process(card, old, tagged);
-  for (const file of [card, old, tagged]) await correct(app, file);
+  await app.process(card, tagged);
+  for (const file of [card, tagged]) await correct(app, file);
 
-  // Another title and a picture's worth of tags; a backup's touch of what an earlier version made a record of.
+  // Another title and a picture's worth of tags.
   tag('two', '-metadata', `comment=${'x'.repeat(5000)}`);
   await asks(tagged);
-  const name = readdirSync(app.path('transcripts')).find((file) => file.includes('old'));
-  const { source_stamp: stamp, source_digest: digest, source_levels: levels, ...earlier } = JSON.parse(app.read(`transcripts/${name}`));
-  assert.ok(stamp && digest && levels);
-  app.write(`transcripts/${name}`, JSON.stringify(earlier));
-  utimesSync(old, new Date('2099-01-01'), new Date('2099-01-01'));
-  await asks(old);
 
   // Two memory cards in turn.
   cpSync(join(sounds, 'A.wav'), card);
@@ -381,7 +374,7 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
   await asks(card);
   cpSync(join(sounds, 'A.wav'), card);
   await app.process(card);
-  assert.equal(await app.call('history_total'), 4);
+  assert.equal(await app.call('history_total'), 3);
 
   await app.call('set_watch_folder', { folder });
   await until(() => app.exists('watched.json'), 'the first look at the folder');

@@ -118,22 +118,13 @@ test('the watched folder: a file that grew is read again, one that was moved in 
   await until(() => Date.now() / 1000 > seenUntil + 1.1, 'the next second');
   renameSync(moved, join(folder, 'moved.wav'));
   for (const file of [future, grown]) execFileSync('chmod', ['644', file]);
-  app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder, watch: { seen_until: seenUntil } }));
+  app.write('config.json', JSON.stringify({ ...SETTINGS, watch_folder: folder }));
+  app.write('watched.json', JSON.stringify({ folder, seen_until: seenUntil }));
 
   const next = await start(t, { home: app.home });
   await next.event('job:done', ({ key }) => key === join(folder, 'moved.wav'));
   assert.equal((await next.event('job:done', ({ key }) => key === grown)).payload.duration_sec, 15);
   assert.deepEqual([grown, future].map((each) => next.log().includes(`${inLog(each)} (watch`)), [true, false]);
-
-  // The same settings of an earlier version, copied to a new computer along with the folder.
-  await next.stop();
-  app.media('never.wav', 'A.wav');
-  copyAnew(folder);
-  rmSync(next.path('watched.json'));
-  const last = await start(t, { home: app.home });
-  await until(() => last.exists('watched.json'), 'the first look at the folder');
-  app.media('last.wav', 'silence.wav');
-  assert.equal((await last.event('job:queued')).payload.name, 'last.wav');
 });
 
 test('the watched folder replaces no corrections unasked, and another folder under its name brings nothing old', async (t) => {

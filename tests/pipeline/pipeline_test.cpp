@@ -413,7 +413,7 @@ TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
         copies.push_back(base::json_string(*record, "saved_md"));
     }
     for (const std::string& copy : copies)
-        EXPECT_EQ(read(record_files::copy_owner_path(copy)).contains("Иванова"), copy == copies.back());
+        EXPECT_FALSE(read(record_files::copy_owner_path(copy)).contains("Иванова"));
 }
 
 // Whoever deletes the call's record would leave it there.

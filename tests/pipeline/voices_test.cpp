@@ -489,11 +489,9 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     const std::string record = before[record_files::kRecordId];
     state.speaker_centroids.put(file, {kAnna});
 
-    // Another converter rounds otherwise, and the bytes are others since it was tagged.
+    // It was tagged.
     ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
-        std::string levels = stored["source_levels"];
-        ++levels.front();
-        stored.update({{"source_levels", levels}, {"source_stamp", "5:1"}, {"source_digest", "tagged"}});
+        stored.update({{"source_stamp", "5:1"}, {"source_digest", "other bytes"}});
         return true;
     }));
     EXPECT_TRUE(*find_own_record(state, file));

@@ -345,7 +345,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     for (const char* list : lists)
         write(data / list, Json({"/home/anna/Диктофон", std::string(300'000, 'a')}).dump());
     record_files::claim_copy(old_copy, old_key, "другой текст");
-    write(data / "data-folder.txt", "");  // the computer crashed
+    write(data / "data-folder.txt", old);
 
     for (const rlim_t room : {50'000ul, 150'000ul, 250'000ul, RLIM_INFINITY}) {
         const FullDisk disk(room);
@@ -375,67 +375,14 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
 TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
     const std::string file = home / "anna/a.wav";
     write(file, "RIFF");
-    write(data / "Расшифровки/a.md", "текст");
-    for (const char* other : {"/home/ivan/Korvel/a.md", "/home/ivan/Korvel/Расшифровки/b.md"})
-        upsert({{"key", other}, {"created_at", 4'000'000'000}, {"app_md", other}});  // looked at first
-    // The second one is that of a program without a home folder. Earlier versions didn't write it down.
     const fs::path hers = home / "anna/Library/Application Support/Korvel", none = "./Korvel";
-    for (const auto& [place, known] : {std::pair{hers, hers}, {none, none}, {hers, fs::path()}}) {
-        write(data / "data-folder.txt", known.native());
+    for (const fs::path& place : {hers, none}) {  // the second one is that of a program without a home folder
+        write(data / "data-folder.txt", place.native());
         upsert({{"key", file}, {"app_md", place / "Расшифровки/a.md"}});
         record_files::follow_data_folder();
         const Json record = record_files::load_transcript(file).value_or(Json());
         EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << place;
     }
-}
-
-TEST_F(Records, ThoseOfAnotherComputerAreTakenIn) {
-    const std::string old = "/home/anna/Library/Application Support/Korvel/Созвоны/Созвон 1.wav";
-    write(data / "Созвоны/Созвон 1.wav", "RIFF");
-    write(history / "1.json", Json({{"key", old}, {"file", old}, {"kind", "call"}}).dump());
-    write(history / "10.json", Json({{"key", "/home/anna/D.wav"}}).dump());
-    write(home / "B.wav", "1234567");
-    auto recording = [&](const char* name, int at, const char* file, const char* size, const char* digest) {
-        write(
-            history / name,
-            Json(
-                {{"key", home / file}, {"created_at", at}, {"source_stamp", size}, {"source_digest", digest}})
-                .dump());
-    };
-    recording("2.json", 9, "A.wav", "5:1", "a");
-    recording("3.json", 8, "A.wav", "5:1", "b");
-    recording("3 (1).json", 8, "A.wav", "5:1", "a");  // the same once more
-    recording("4.json", 9, "B.wav", "5:1", "a");
-    recording("5.json", 8, "B.wav", "7:1", "b");  // its file lies there
-    const fs::path words = record_files::words_path((home / "B.wav").native());
-    write(words, "{}");
-    // These stay: one lies in another folder of this computer, one was a file, of two nobody knows the
-    // source.
-    const fs::path other = home / "Korvel 2/Созвоны/Созвон 1.wav", given = "/media/Созвоны/Созвон 1.wav";
-    write(other, "RIFF");
-    write(history / "6.json", Json({{"key", other}, {"kind", "call"}}).dump());
-    write(history / "7.json", Json({{"key", given}}).dump());
-    recording("8.json", 9, "C.wav", "5:1", "a");
-    recording("9.json", 8, "C.wav", "", "");
-    EXPECT_EQ(record_files::take_in_copied_records().size(), 4u);
-    EXPECT_FALSE(fs::exists(words)) << "they may be the other one's";
-    EXPECT_EQ(base::json_string(*record_files::load_transcript("1.json"), "file"),
-              data / "Созвоны/Созвон 1.wav");
-    for (auto [name, file] : {std::pair{"2.json", "A.wav"},
-                              {"3.json", "A (1970-01-01).wav"},
-                              {"4.json", "B (1970-01-01).wav"},
-                              {"5.json", "B.wav"},
-                              {"10.json", "D.wav"}})
-        EXPECT_EQ(base::json_string(*record_files::load_transcript(name), "key"), home / file);
-    EXPECT_TRUE(record_files::take_in_copied_records().empty());
-
-    for (int i = 0; i < 500; ++i) {
-        const std::string name = fmt::format("{}.wav", i);
-        write(data / "Созвоны" / name, "RIFF");
-        write(history / fmt::format("{}.json", 10 + i),
-              Json({{"key", fs::path(old).replace_filename(name)}, {"kind", "call"}}).dump());
-    }
-    EXPECT_LT(record_files::take_in_copied_records().size(), 500u) << "an archive would fill the memory";
 }
 
 }  // namespace

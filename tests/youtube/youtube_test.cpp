@@ -135,13 +135,10 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
         " ]; do sleep 0.02; done; cp $sound $folder/sound.m4a; touch $TMPDIR/unpacked\n"
         "echo $folder/sound.m4a");
     auto old = youtube::downloads_folder() / "old", waiting = youtube::downloads_folder() / "waiting";
-    auto of_earlier_version = *base::user_temp_dir() / "links/old";
     write(old / youtube::kWorkFolder / "x.part", "x");
-    write(of_earlier_version / "x.m4a", "x");
     write(waiting / "waiting.m4a", "x");
     const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::hours(25);
-    for (const auto& folder : {old, of_earlier_version, waiting})
-        std::filesystem::last_write_time(folder, yesterday);
+    for (const auto& folder : {old, waiting}) std::filesystem::last_write_time(folder, yesterday);
 
     ASSERT_TRUE(jobs.transcribe_url(" HTTPS://Example.org/talk"));
     EXPECT_EQ(jobs.transcribe_url(kLink).error().text, "эта ссылка уже скачивается");
@@ -164,7 +161,7 @@ TEST_F(LinksTest, DownloadBecomesAJob) {
                 AllOf(HasSubstr("--ignore-config"), HasSubstr("--retry-sleep"), HasSubstr("%(id)"),
                       testing::Not(HasSubstr("example.org")), testing::Not(HasSubstr("--cookies")),
                       testing::Not(HasSubstr("--js-runtimes"))));
-    for (const auto& folder : {old, of_earlier_version}) EXPECT_FALSE(std::filesystem::exists(folder));
+    EXPECT_FALSE(std::filesystem::exists(old));
     EXPECT_TRUE(std::filesystem::exists(waiting / "waiting.m4a"));
     wait_until_idle(kLink);
 
