@@ -180,6 +180,8 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз", "key Return", U'\n'},
              Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", U'.'},
              Case{"Раз.", "key Home", 0},
+             Case{"Раз.", "key Home key End", U'a'},
+             Case{"Раз.", "key Home key shift+End", 0},
              Case{"Раз.\n", "key ctrl+v", U'a'},
              Case{"Раз.", "key ctrl+a key BackSpace", 0},
              Case{"Раз.", click, 0},

@@ -66,7 +66,7 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
     const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     char32_t& sign = cursors[front].sign;
-    if (held == ControlMask && key == kV)
+    if ((held == ControlMask && key == kV) || (meaning == XK_End && !(held & ShiftMask)))
         sign = kWord;
     else if (IsCursorKey(meaning) || (held == ControlMask && key == kA))
         sign = 0;
