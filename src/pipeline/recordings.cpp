@@ -149,8 +149,11 @@ base::Json source_members(const fs::path& file, const base::FileStamp& source) {
 }
 
 void check_source(base::Json& source, const fs::path& file) {
-    if (base::is_regular_file(file) && !known_beginning(source, file))
-        source["source_digest"] = source["source_sound"] = "";
+    const auto now = base::file_stamp(file);
+    if (!now) return;  // it has another name by now
+    if (!known_beginning(source, file)) source["source_digest"] = "";
+    // What has come meanwhile may be in the digest and not in the text.
+    if (base::json_string(source, "source_stamp") != stamp_text(*now)) source["source_sound"] = "";
 }
 
 }  // namespace pipeline
