@@ -51,8 +51,11 @@ bool lacks_sound(const base::Json& call, float seconds) {
 }
 
 bool is_same_work(const NewTranscript& a, const NewTranscript& b) {
-    return base::json_member(a.source, "source_stamp") == base::json_member(b.source, "source_stamp") &&
-           a.choice.repo == b.choice.repo && a.choice.language == b.choice.language;
+    const auto is_same = [&](const char* member) {
+        return base::json_member(a.source, member) == base::json_member(b.source, member);
+    };
+    return is_same("source_stamp") && is_same("source_digest") && a.choice.repo == b.choice.repo &&
+           a.choice.language == b.choice.language;
 }
 
 // One file on its way; the steps in their order.
@@ -291,8 +294,11 @@ private:
     // From sound to words and voices. Neither the samples nor the models are held any longer than that.
     base::Result<Recognised> hear(NewTranscript& transcript, const base::Json& stored) {
         events_.stage("audio", 0);
-        transcript.source["source_sound"] = ffmpeg::sound_digest(queued_.path, cancel_);
         const ffmpeg::SoundTracks tracks = ffmpeg::find_sound_tracks(queued_.path, cancel_);
+        // Beside the decoding: what both read comes from the disk only once.
+        auto digest = base::Worker<std::string>::start("kv-digest", [file = queued_.path, cancel = cancel_] {
+            return ffmpeg::sound_digest(file, cancel);
+        });
         auto samples = ffmpeg::decode_f32_16k(queued_.path, tracks, cancel_);
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : without_samples(samples.error().text);
@@ -303,6 +309,7 @@ private:
             remarks_.push_back({fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                             display_name(queued_.path))});
 
+        transcript.source["source_sound"] = digest ? digest->take().value_or("") : "";
         check_source(transcript.source, queued_.path);
         std::unique_lock lock(state_.models.mutex, std::defer_lock);
         auto pipeline = take_models(lock);

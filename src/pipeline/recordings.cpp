@@ -29,10 +29,17 @@ std::string digest_of(const fs::path& file, uint64_t size) {
     return fmt::format("{:016x}", base::siphash13(pieces));
 }
 
-// Tags, pictures and another head change the file, not its sound.
+bool has_other_length(const base::Json& record, const fs::path& file) {
+    const double seconds = base::json_double(record, "duration_sec");
+    const auto promised = seconds > 0 ? ffmpeg::find_sound_tracks(file, {}).promised_seconds : std::nullopt;
+    return promised && std::abs(*promised - seconds) > 1;
+}
+
+// Tags, pictures and another head change the file, not its sound. Most others are told by their head: a
+// recorder's new files, which may come by the hundred, needn't be read as a whole.
 bool has_same_sound(const base::Json& record, const fs::path& file) {
     const std::string known = base::json_string(record, "source_sound");
-    return !known.empty() && ffmpeg::sound_digest(file, {}) == known;
+    return !known.empty() && !has_other_length(record, file) && ffmpeg::sound_digest(file, {}) == known;
 }
 
 // How many bytes of the file are those that were read; nothing when it begins otherwise now.
@@ -135,12 +142,8 @@ std::string stamp_text(const base::FileStamp& stamp) {
 
 bool is_source_replaced(const base::Json& record) {
     const fs::path file = base::json_string(record, "file");
-    const double seconds = base::json_double(record, "duration_sec");
-    if (seconds <= 0 || base::json_string(record, "source_digest").empty() || !base::is_regular_file(file) ||
-        known_beginning(record, file))
-        return false;
-    const auto promised = ffmpeg::find_sound_tracks(file, {}).promised_seconds;
-    return promised && std::abs(*promised - seconds) > 1;
+    return !base::json_string(record, "source_digest").empty() && base::is_regular_file(file) &&
+           !known_beginning(record, file) && has_other_length(record, file);
 }
 
 base::Json source_members(const fs::path& file, const base::FileStamp& source) {
@@ -149,8 +152,11 @@ base::Json source_members(const fs::path& file, const base::FileStamp& source) {
 }
 
 void check_source(base::Json& source, const fs::path& file) {
-    if (base::is_regular_file(file) && !known_beginning(source, file))
-        source["source_digest"] = source["source_sound"] = "";
+    const auto now = base::file_stamp(file);
+    if (!now) return;  // it has another name by now
+    if (!known_beginning(source, file)) source["source_digest"] = "";
+    // What has come meanwhile may be in the digest and not in the text.
+    if (base::json_string(source, "source_stamp") != stamp_text(*now)) source["source_sound"] = "";
 }
 
 }  // namespace pipeline

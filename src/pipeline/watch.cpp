@@ -243,7 +243,9 @@ private:
     }
 
     bool settle(const fs::path& file, const base::FileStamp& stamp) {
-        return settled_.note(file, {stamp_text(stamp), mark_of(file, stamp.size)});
+        std::string mark = mark_of(file, stamp.size);
+        if (base::file_stamp(file) != stamp) mark.clear();  // it may be that of what has come since the look
+        return settled_.note(file, {stamp_text(stamp), std::move(mark)});
     }
 
     bool forget_missing(const Found& found) {
@@ -292,11 +294,13 @@ private:
         if (!work.queued && !is_complete(file, work)) return true;
         if (const auto end = state_.ends.take(file)) {
             if (*end == JobEnd::called_off || (work.queued && *end == JobEnd::settled)) return false;
-            put_off(work, *end);
+            work.lacks_models = *end == JobEnd::lacks_models;
         }
         if (work.queued && !may_try_again(work, settings)) return true;
         if (needs_no_job(file, work)) return false;
         work.queued = true;
+        work.lacks_models = false;
+        work.again_at = 0;
         enqueue_job(state_, file, action_for(settings), work.source);
         return true;
     }
@@ -306,16 +310,16 @@ private:
                !is_being_written(file).value_or(false);
     }
 
-    static void put_off(Work& work, JobEnd end) {
-        work.lacks_models = end == JobEnd::lacks_models;
-        work.again_at = base::steady_millis() + work.pause_ms;
-        work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);
-    }
-
-    static bool may_try_again(const Work& work, const base::Json& settings) {
-        return work.lacks_models
-                   ? models::components_ready(components_for(plan_of(action_for(settings), settings)))
-                   : base::steady_millis() >= work.again_at;
+    // The pause begins when the file has left the queue: how its job ended is told a moment later.
+    static bool may_try_again(Work& work, const base::Json& settings) {
+        if (work.lacks_models)
+            return models::components_ready(components_for(plan_of(action_for(settings), settings)));
+        const int64_t now = base::steady_millis();
+        if (work.again_at == 0) {
+            work.again_at = now + work.pause_ms;
+            work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);
+        }
+        return now >= work.again_at;
     }
 
     bool needs_no_job(const fs::path& file, const Work& work) {

@@ -351,6 +351,33 @@ TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
     EXPECT_EQ(state.watcher_generation, users);
 }
 
+TEST_F(Jobs, TheWatchedFolderWaitsForTheNewsOfHowAJobEnded) {
+    const auto folder = home / "watched";
+    const std::string first = folder / "a.mp4", second = folder / "b.mp4";
+    ASSERT_TRUE(base::make_private_folder(folder));
+    write(data / "config.json",
+          base::Json({{"watch_folder", folder}, {"watch", {{"action", "compress"}}}}).dump());
+    struct Seen {
+        std::atomic<int> first = 0, second = 0, errors = 0;
+    };
+    auto seen = std::make_shared<Seen>();
+    state.emit = [=, this](const std::string& event, const base::Json& payload) {
+        const bool is_first = payload.value("key", "") == first;
+        if (event == "job:queued") ++(is_first ? seen->first : seen->second);
+        if (event != "job:error" || !is_first) return;
+        state.held.take(first);  // it has left the queue, and nobody has told more yet
+        ++seen->errors;
+    };
+    watch_restart(state);
+    const base::ScopeGuard stop([&] { stop_watching(state); });
+    ASSERT_TRUE(eventually([&] { return base::is_regular_file(data / "watched.json"); }));
+    write(first, "no film");
+    ASSERT_TRUE(eventually([&] { return seen->errors > 0; }));
+    write(second, "no film");  // taken after several looks at both
+    ASSERT_TRUE(eventually([&] { return seen->second > 0; }));
+    EXPECT_EQ(seen->first, 1);
+}
+
 // Between the news of its job and the job's first step, too.
 TEST_F(Jobs, ARecordThatIsDeletedOnceItsJobBeginsDoesNotComeBack) {
     const auto video = videos::make_numbered(home / "v.mkv", 0.2);

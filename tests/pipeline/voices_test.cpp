@@ -556,6 +556,7 @@ TEST_F(VoicesTest, AFileThatIsWrittenOverBeforeItIsHeardIsNotKnownByWhatItHeldBe
         });
         ASSERT_TRUE(enqueue_paths(own, {file}));
         ASSERT_NE(event("job:done"), Json());
+        EXPECT_EQ(record_files::load_transcript(file)->at("source_sound"), "") << "the text may lack its end";
         std::filesystem::remove(file);
         EXPECT_EQ(*find_own_record(own, copy), grows) << "the record has another text";
     }
