@@ -102,7 +102,7 @@ async function exportsAgainstTheConverter(app, job) {
   value('  times real time', (to - from) / 1000 / whole, '×');
 
   const id = await app.call('video_export_start', { job: rich });
-  await app.event('video:export', (event) => event.id === id && event.pct > 0);
+  await app.event('video:export', (event) => event.id === id && event.state === 'running');
   value('a cancel takes effect', 1000 * await seconds(() => app.call('video_export_cancel', { id }).then(() => ended(id))), 'ms', 300);
 }
 

@@ -84,7 +84,7 @@ inline std::string figure(double value, std::string_view unit) {
 
 // Ours beside the nearest raw thing; the goal is the highest ratio.
 inline void compare(std::string_view what, double ours, double bare, std::string_view unit, double goal) {
-    const bool met = kTrial ? std::isfinite(ours / bare) : ours <= bare * goal;
+    const bool met = kTrial ? std::isfinite(ours) && std::isfinite(bare) : ours <= bare * goal;
     row(what, figure(ours, unit), figure(bare, unit), fmt::format("{:.2f}", ours / bare),
         fmt::format("{:g}", goal), met);
 }

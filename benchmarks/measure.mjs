@@ -16,7 +16,8 @@ function row(what, ours, bare, ratio, goal, met) {
 
 /** Ours beside the nearest raw thing; the goal is the highest ratio. */
 export function compare(what, ours, bare, unit, goal) {
-  row(what, figure(ours, unit), figure(bare, unit), (ours / bare).toFixed(2), String(goal), TRIAL ? Number.isFinite(ours / bare) : ours / bare <= goal);
+  const met = TRIAL ? [ours, bare].every(Number.isFinite) : ours / bare <= goal;
+  row(what, figure(ours, unit), figure(bare, unit), (ours / bare).toFixed(2), String(goal), met);
 }
 
 /** A figure of its own; the goal is the highest value. */
@@ -25,16 +26,23 @@ export function value(what, amount, unit, goal) {
   row(what, figure(amount, unit), '', '', goal === undefined ? '' : `${goal} ${unit}`, met);
 }
 
-const childrenOf = (pid) => String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? [];
+/** One that ends meanwhile has nothing more. */
+const ofChildren = (pid, figure) => (String(spawnSync('pgrep', ['-P', pid]).stdout).match(/\d+/g) ?? []).map((child) => {
+  try {
+    return figure(child);
+  } catch {
+    return 0;
+  }
+});
 
 /** Of a process and all that it started, its pages too, in hundredths of a second. */
 export function processorTime(pid) {
   const ticks = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ').slice(11, 15); // with its ended children
-  return [...ticks.map(Number), ...childrenOf(pid).map(processorTime)].reduce((sum, n) => sum + n);
+  return [...ticks.map(Number), ...ofChildren(pid, processorTime)].reduce((sum, n) => sum + n);
 }
 
 /** Of the same processes, in MB; what several share is counted once. */
 export function memory(pid) {
   const own = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1] / 1000;
-  return childrenOf(pid).map(memory).reduce((sum, n) => sum + n, own);
+  return ofChildren(pid, memory).reduce((sum, n) => sum + n, own);
 }

@@ -74,7 +74,9 @@ public:
         : pid_(std::stoi(shell(
               fmt::format("ffmpeg -v quiet -f lavfi -i \"{}\" -ar 48000 -ac 1 -f s16le - 2>/dev/null | "
                           "pacat --rate=48000 --channels=1 --latency-msec=300 >/dev/null 2>&1 & echo $!",
-                          source)))) {}
+                          source)))) {
+        for (int i = 0; i < 600 && shell("pactl list short sink-inputs").empty(); ++i) base::sleep_ms(100);
+    }
     ~Playing() { ::kill(pid_, SIGKILL); }  // a SIGTERM is withheld from our children
 
 private:

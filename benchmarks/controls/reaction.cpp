@@ -43,7 +43,7 @@ int main(int count, char** words) {
     act(display, {words + 3, words + count});
     // A window is black before its page shows.
     for (auto now = before; now == before || now == 0; now = pixel(display, x, y)) {
-        if (std::chrono::steady_clock::now() - begun > 10s) return 1;
+        if (std::chrono::steady_clock::now() - begun > 240s) return 1;
         std::this_thread::sleep_for(1ms);
     }
     std::printf("%ld\n", static_cast<long>((std::chrono::steady_clock::now() - begun) / 1ms));

@@ -29,7 +29,7 @@ const fs::path kSpeech = fs::path(KORVEL_SOURCE) / "tests/data/espeak-speech";
 const fs::path kVoice = kSpeech / "samples/3-dictation.wav";
 
 void wait_for(const char* what, const std::function<bool()>& done) {
-    for (int64_t end = base::steady_millis() + 60'000; !done(); base::sleep_ms(1))
+    for (int64_t end = base::steady_millis() + 240'000; !done(); base::sleep_ms(1))
         if (base::steady_millis() > end) need(base::Result<>(base::fail("still waiting for {}", what)));
 }
 

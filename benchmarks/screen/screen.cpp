@@ -9,6 +9,7 @@
 #include <cstring>
 #include <new>
 
+#include "base/channel.h"
 #include "base/numbers.h"
 #include "base/process.h"
 #include "measure.h"
@@ -93,11 +94,15 @@ struct Take {
              .pauses = pauses,
              .warn = [](const std::string&, const std::string& text) { fmt::print(stderr, "{}\n", text); },
              .clear_warning = [](const std::string&) {},
-             .picture_runs = [] {},
+             .picture_runs = [this] { pictures.send(0); },
              .hears_all_sound = [] {},
              .low_disk = [](Volume, double) {},
              .recorded_bytes = [](uint64_t) {}}));
+        await_picture();
     }
+
+    // After each start of the converter, which takes long on a busy machine.
+    void await_picture() { pictures.receive_for(60s); }
 
     // Answers the part of the recording, in its seconds.
     std::pair<double, double> film(Instant::duration time) const {
@@ -110,6 +115,7 @@ struct Take {
     VideoPlan plan;
     const Instant origin = now();
     const std::shared_ptr<audio_in::PauseList> pauses = std::make_shared<audio_in::PauseList>();
+    base::Channel<int> pictures;
     std::unique_ptr<VideoRecorder> recorder;
 };
 
@@ -255,8 +261,10 @@ void record_long(const fs::path& folder, std::chrono::seconds time) {
     take.pauses->set_paused(true, now());
     take.film(2s);
     take.pauses->set_paused(false, now());
+    take.await_picture();
     parts.emplace_back("after a pause", take.film(kPhase));
     kill_converter(video_segment_path(take.plan.base, 2));
+    take.await_picture();
     parts.emplace_back("after a killed converter", take.film(kPhase));
     auto busy = occupy_all_cores();
     parts.emplace_back("all cores busy", take.film(kPhase));

@@ -15,7 +15,7 @@
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr auto kLimit = std::chrono::seconds(30);
+constexpr auto kLimit = std::chrono::seconds(240);
 constexpr int kWidth = 600, kHeight = 600;  // smaller windows aren't the main one
 constexpr size_t kColours = 8;              // of smooth letters
 

@@ -70,7 +70,7 @@ TEST_F(FeedbackTest, ThePingSaysLittleAndOnlyWhenAllowed) {
                                       {"os", "linux " + platform::architecture()},
                                       {"version", platform::kVersion}}));
     EXPECT_THAT(logs::read_tail(), HasSubstr("статистика не отправлена: HTTP 404 Not Found"));
-    EXPECT_NE(*feedback::device_id(), config::load()["telemetry"]["id"]) << "reports say more";
+    EXPECT_NE(Json(*feedback::device_id()), config::load()["telemetry"]["id"]) << "reports say more";
 }
 
 TEST_F(FeedbackTest, AReportIsChecked) {

@@ -214,8 +214,8 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     const std::string text = read(voices);
     std::filesystem::remove(voices);
     ASSERT_EQ(::mkfifo(voices.c_str(), 0600), 0);
-    auto naming =
-        base::Worker<bool>::start("naming", [&] { return rename_speaker(state, call, 1, "Ада") == 0u; });
+    auto naming = base::Worker<bool>::start(
+        "naming", [&] { return rename_speaker(state, call, 1, "Ада").value_or(1) == 0; });
     std::ofstream disk(voices);  // waits until somebody reads
     ASSERT_TRUE(record_files::modify_history_entry(call, [](Json& stored) {
         stored["names"][1] = "Анна";
@@ -509,7 +509,7 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
-    EXPECT_EQ(record_files::untouched_copy(moved, "app_md"), moved["app_md"]);
+    EXPECT_EQ(Json(record_files::untouched_copy(moved, "app_md")), moved["app_md"]);
 
     // It lay in a folder under two names, and the folder was renamed.
     int created_at = 0;

@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "base/files.h"
 #include "desktop_session.h"
 #include "platform/desktop.h"
 #include "platform/linux/library.h"
@@ -67,6 +68,15 @@ TEST_F(MainLoop, TheWebViewLoadsWhileARequestAsksForItsProxy) {
         const bool loaded = native::load_library("libwebkit2gtk-4.1.so.0", {}).has_value();
         asking.join();
         ::_exit(loaded ? 0 : 1);
+    };
+    EXPECT_EXIT(body(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(MainLoop, LibrariesComeFromTheSystemWhateverLiesInTheCurrentFolder) {
+    auto body = [] {
+        std::filesystem::current_path(*base::user_temp_dir());
+        (void)base::write_atomic("libyuv.so.0.so", "no library");
+        ::_exit(native::load_library("libyuv.so.0", {}) ? 0 : 1);
     };
     EXPECT_EXIT(body(), testing::ExitedWithCode(0), "");
 }

@@ -136,8 +136,8 @@ TEST_F(Records, OfTwoThatFollowARecordingToItsPathOneGetsIt) {
     EXPECT_TRUE(*record_files::follow_recording(one, "/new.wav"));
     EXPECT_FALSE(*record_files::follow_recording(two, "/new.wav"));
     EXPECT_FALSE(*record_files::set_apart(one)) << "it has left that path already";
-    EXPECT_EQ(record_files::record_id("/new.wav"), one["record_id"]);
-    EXPECT_EQ(record_files::record_id("/two.wav"), two["record_id"]);
+    EXPECT_EQ(Json(record_files::record_id("/new.wav")), one["record_id"]);
+    EXPECT_EQ(Json(record_files::record_id("/two.wav")), two["record_id"]);
 }
 
 TEST_F(Records, KeepTheCopiesThatWereMovedWithTheirRecordings) {
