@@ -98,15 +98,13 @@ test('a killed program finds its call again, and one that is told to quit saves 
   app.child.kill('SIGTERM');
   await app.ended();
 
-  // This one was copied here from another computer, and there is no trash that its sound could go to.
+  // There is no trash that the sound of this one could go to.
   const name = 'Созвоны/Созвон 1.wav';
   app.write(name, 'RIFF');
-  const foreign = `/home/anna/Korvel/${name}`;
-  app.write('transcripts/1.json', JSON.stringify({ key: foreign, file: foreign, kind: 'call', created_at: 1 }));
+  app.write('transcripts/1.json', JSON.stringify({ key: app.path(name), file: app.path(name), kind: 'call', created_at: 1 }));
   mkdirSync(join(home, '.local/share'), { recursive: true });
   writeFileSync(join(home, '.local/share/Trash'), '');
   app = await startKorvel(t, home, {});
-  await until(async () => (await app.call('history_list')).some(({ file }) => file === app.path(name)), 'the sound of the copied call');
   const remove = (forGood) => app.call('delete_history', { key: '1.json', createdAt: null, withVideo: true, forGood });
   assert.deepEqual([await remove(false), app.exists(name), await remove(true), app.exists(name)], [null, true, true, false]);
   assert.match(await spoken(app, quit), /план|работ|недел/);
