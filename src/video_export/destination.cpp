@@ -129,7 +129,10 @@ public:
             if (!target) return target;
             note_output_(*target);
             const int problem = rename_with_retry(file, *target, destination_.replaces);
-            if (problem == 0) return target;
+            if (problem == 0) {
+                (void)base::flush_moved(file, *target);
+                return target;
+            }
             if (problem == EXDEV && !is_copy) return place_copy_of(file);
             if (problem != EEXIST) return base::system_failure(problem);
         }
@@ -193,7 +196,6 @@ Result<Destination> chosen_destination(const fs::path& chosen, Format format,
 Result<fs::path> place_result(const fs::path& result, const Destination& destination,
                               const NoteOutput& note_output, const base::CancelFlag& cancel) {
     auto placed = Placement(destination, note_output, cancel).place(result);
-    if (placed) (void)flush(destination.folder);
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
     if (placed.error().too_large())
