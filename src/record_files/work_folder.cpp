@@ -1,6 +1,7 @@
 #include "record_files/work_folder.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,7 +20,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* kMark = "korvel";  // only a work folder holds it
+// Only a work folder holds it. Locked while that is in use: the notes may have been copied to another
+// computer that works in the same shared folder.
+constexpr const char* kMark = ".korvel-work";
 
 fs::path notes_folder() {
     return config::data_dir() / "unfinished";
@@ -55,18 +58,19 @@ bool is_gone(const base::Fd& folder) {
     return ::fstat(folder.get(), &status) == 0 && status.st_nlink == 0;
 }
 
-// A shared drive lets go of the files of a killed converter a little later. The mark is the last to go.
-bool remove(const base::Fd& folder) {
+// A shared drive lets go of the files of a killed converter a little later, and not of what is open. The mark
+// is the last to go.
+bool remove(const base::Fd& folder, base::Fd mark) {
+    mark.reset();
     for (int attempt = 0; attempt < 30; ++attempt) {
         if (attempt > 0) base::sleep_ms(100);
-        size_t left = 0;
         for (const fs::path& file : base::entries_of(way_into(folder)))
-            left += file.filename() != kMark && ::unlink(file.c_str()) != 0;
-        if (left > 0) continue;
+            if (file.filename() != kMark) base::remove_with_contents(file);
+        if (base::entries_of(way_into(folder)).size() > 1) continue;
         ::unlinkat(folder.get(), kMark, 0);
         std::error_code unknown;
-        ::rmdir(fs::read_symlink(way_into(folder), unknown).c_str());
-        if (is_gone(folder)) return true;
+        // Some drives tell nothing any more about a folder that is gone.
+        if (::rmdir(fs::read_symlink(way_into(folder), unknown).c_str()) == 0 || is_gone(folder)) return true;
     }
     base::log_warn("рабочая папка не удалилась");
     return false;
@@ -83,7 +87,7 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
     (void)base::write_atomic(made.note_, place.native());
     if (::mkdir(place.c_str(), 0700) != 0) return base::system_failure();
     base::Fd folder = open_folder(place);
-    const base::Fd mark = open_mark(folder, O_WRONLY | O_CREAT | O_EXCL);
+    base::Fd mark = open_mark(folder, O_WRONLY | O_CREAT | O_EXCL);
     if (!mark) {
         auto failure = base::system_failure();
         ::rmdir(place.c_str());
@@ -91,12 +95,14 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
     }
     if (!has_owner_of(folder, mark) || base::entries_of(way_into(folder)).size() != 1)
         return base::fail("рабочую папку подменили");
+    ::flock(mark.get(), LOCK_EX | LOCK_NB);
     made.folder_ = std::move(folder);
+    made.mark_ = std::move(mark);
     return made;
 }
 
 WorkFolder::~WorkFolder() {
-    if (!note_.empty() && (!folder_ || remove(folder_))) base::remove_quietly(note_);
+    if (!note_.empty() && (!folder_ || remove(folder_, std::move(mark_)))) base::remove_quietly(note_);
 }
 
 fs::path WorkFolder::path() const {
@@ -107,10 +113,12 @@ void remove_abandoned_work() {
     for (const fs::path& note : base::entries_of(notes_folder())) {
         if (note.filename().native().starts_with(start_of_our_notes())) continue;
         const fs::path place = base::read_file(note).value_or("");
-        const base::Fd folder = open_folder(place), mark = open_mark(folder, O_RDONLY | O_NONBLOCK);
+        const base::Fd folder = open_folder(place);
+        base::Fd mark = open_mark(folder, O_RDWR | O_NONBLOCK);
         if (mark && has_owner_of(folder, mark)) {
+            if (::flock(mark.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) continue;
             base::log_info("убираю брошенные куски прошлой работы");
-            if (!remove(folder)) continue;
+            if (!remove(folder, std::move(mark))) continue;
         } else if (::rmdir(place.c_str()) != 0 && !base::is_folder(place.parent_path())) {
             continue;  // its disk may come back
         }
@@ -122,8 +130,13 @@ int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
     if (!replaces) {
         if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
         if (errno != EINVAL && errno != ENOSYS) return errno;
-        // This volume can't look and rename in one step.
-        if (::access(to.c_str(), F_OK) == 0) return EEXIST;
+        // This volume can't look and rename in one step. A network drive may not know yet what another
+        // computer has just put there, but refuses to link over it.
+        if (::link(from.c_str(), to.c_str()) == 0) {
+            ::unlink(from.c_str());
+            return 0;
+        }
+        if (errno == EEXIST || ::access(to.c_str(), F_OK) == 0) return EEXIST;
     }
     return ::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
@@ -137,8 +150,7 @@ base::Result<fs::path> place(const fs::path& part, const std::function<base::Res
         const int problem = rename_file(part, *target, false);
         if (problem == EEXIST) continue;
         if (problem != 0) return base::system_failure(problem);
-        const base::Fd folder(::open(target->parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (folder) ::fsync(folder.get());
+        if (!base::flush_moved(part, *target)) return base::system_failure();
         return target;
     }
 }

@@ -16,7 +16,9 @@ class WorkFolder {
 public:
     static base::Result<WorkFolder> make(const std::filesystem::path& parent);
     WorkFolder(WorkFolder&& other) noexcept
-        : folder_(std::move(other.folder_)), note_(std::exchange(other.note_, {})) {}
+        : folder_(std::move(other.folder_)),
+          mark_(std::move(other.mark_)),
+          note_(std::exchange(other.note_, {})) {}
     ~WorkFolder();
 
     // Leads there for this program and its children, whoever moves it.
@@ -24,7 +26,7 @@ public:
 
 private:
     WorkFolder() = default;
-    base::Fd folder_;
+    base::Fd folder_, mark_;
     std::filesystem::path note_;  // among our own files: where it was made
 };
 

@@ -1,6 +1,8 @@
 #include "record_files/work_folder.h"
 
+#include <signal.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/disk.h"
 #include "base/process.h"
@@ -63,6 +65,25 @@ TEST_F(WorkFolders, OfAKilledRunGoAtTheNextStart) {
     EXPECT_FALSE(fs::exists(left[1]));
     EXPECT_EQ(base::entries_of(shared).size(), 2u);
     EXPECT_EQ(base::entries_of(data / "unfinished").size(), 1u);
+}
+
+// The notes were copied to a second one, and both work in the same shared folder.
+TEST_F(WorkFolders, OfAnotherComputerStayAsLongAsItWorks) {
+    const pid_t other = ::fork();
+    if (other == 0) {
+        auto work = WorkFolder::make(shared);
+        write(work->path() / "part", "half");
+        ::raise(SIGSTOP);
+        ::_exit(0);
+    }
+    ::waitpid(other, nullptr, WUNTRACED);
+    record_files::remove_abandoned_work();
+    ASSERT_EQ(base::entries_of(shared).size(), 1u);
+    EXPECT_EQ(read(base::entries_of(shared)[0] / "part"), "half");
+    ::kill(other, SIGKILL);
+    ::waitpid(other, nullptr, 0);
+    record_files::remove_abandoned_work();
+    EXPECT_TRUE(base::entries_of(shared).empty());
 }
 
 }  // namespace
