@@ -129,17 +129,23 @@ private:
     Result<fs::path> make_video() {
         auto work = WorkFolder::make(recording_.target.parent_path());
         if (!work) return base::pass(work);
-        const fs::path screen = work->path() / "video.mp4", camera = work->path() / "camera.mp4",
-                       both = work->path() / "both.mp4";
+        const fs::path screen = work->path() / "video.mp4", both = work->path() / "both.mp4";
+        fs::path camera = work->path() / "camera.mp4";
         if (auto written = write_video(screen); !written) return base::pass(written);
         const bool joined = recording_.one_file && camera_ && camera_done(join_camera(camera));
         if (lacks_room_) return base::system_failure(ENOSPC);
         const bool burnt = joined && burn_in(camera, screen, both);
-        auto video = record_files::place(burnt ? both : screen, [&] { return free_name(); });
+        auto video = record_files::place(burnt ? both : screen, [&]() -> Result<fs::path> {
+            fs::path name = free_name();
+            // Before the video, which after a kill passes for complete. Where the camera can't be put there
+            // at all, its segments stay.
+            if (joined && !burnt && camera_done(place_camera(camera, name)))
+                camera = camera_companion_paths(name).video;
+            if (lacks_room_) return base::system_failure(ENOSPC);
+            return name;
+        });
         if (!video)
             return base::fail_because(video.error(), "ролик не переименовался: {}", video.error().text);
-        // Where that fails, too, the video has no camera, and so the segments stay.
-        if (joined && !burnt) camera_done(place_camera(camera, *video));
         return video;
     }
 
@@ -153,7 +159,7 @@ private:
         return burnt.has_value();
     }
 
-    Result<fs::path> free_name() const {
+    fs::path free_name() const {
         const std::string stem = record_files::display_stem(recording_.target, "запись");
         fs::path video = recording_.target;
         for (int n = 2; is_taken(video); ++n) video.replace_filename(fmt::format("{} ({}).mp4", stem, n));
@@ -314,11 +320,15 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
 }
 
 Result<bool> is_assembled(const RecordingAssembly& recording) {
-    // Another account that records the same may have called its video so, too.
-    struct stat status {};
-    if (::lstat(recording.target.c_str(), &status) != 0 || !S_ISREG(status.st_mode) ||
-        status.st_uid != ::geteuid())
-        return false;
+    struct stat video {};
+    if (::lstat(recording.target.c_str(), &video) != 0 || !S_ISREG(video.st_mode)) return false;
+    // Another account that records the same may have called its video so, too. Some disks know us by another
+    // number than the system does: what we make there tells.
+    auto made = WorkFolder::make(recording.target.parent_path());
+    if (!made) return base::pass(made);
+    struct stat ours {};
+    if (::stat(made->path().c_str(), &ours) != 0) return base::system_failure();
+    if (video.st_uid != ours.st_uid) return false;
     auto probe = ffmpeg::probe_media(recording.target, "mp4");
     if (!probe && probe.error().no_answer()) return base::pass(probe);
     if (!probe) return false;

@@ -1,5 +1,11 @@
 #include "screenrec/assembly.h"
 
+#include <linux/capability.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <map>
 
 #include "audio_in/audio_in.h"
@@ -240,8 +246,16 @@ TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {
         exec $real "$@")sh");
     fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording));
-    EXPECT_EQ(read_camera_meta(camera_companion_paths(recording.target).description)->offset_ms, 1000);
+    const fs::path description = camera_companion_paths(recording.target).description;
+    EXPECT_EQ(read_camera_meta(description)->offset_ms, 1000);
     EXPECT_THAT(media::names_in(work), IsEmpty());
+    auto placed_at = [](const fs::path& file) {
+        struct stat status {};
+        ::stat(file.c_str(), &status);
+        return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+    };
+    EXPECT_LE(placed_at(description), placed_at(recording.target))
+        << "a kill in between would cost the camera";
 
     // And where it can't even be put beside the video, its segments stay.
     fs::copy(home / "spare", work);
@@ -271,6 +285,34 @@ TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
                   recording.target.native());
         expect_everything();
     }
+}
+
+// While it lives this thread makes files in another's name, as a disk may that knows no owners.
+// Only root can.
+class ForeignName {
+public:
+    ForeignName() {
+        ::setfsuid(1001);
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2];
+        ::syscall(SYS_capget, &header, rights);
+        for (auto& half : rights) half.effective = half.permitted;  // it still goes everywhere
+        ::syscall(SYS_capset, &header, rights);
+    }
+    ~ForeignName() { ::setfsuid(::getuid()); }
+};
+
+TEST_F(Assembling, RecoveryKnowsItsVideoOnADiskThatKnowsNoOwners) {
+    if (::getuid() != 0) GTEST_SKIP();
+    film(recording.target, 50, "160x120");
+    recording.duration_ms = 4000;
+    auto is_known = [&] {
+        const ForeignName foreign;
+        return is_assembled(recording).value();
+    };
+    EXPECT_FALSE(is_known()) << "another account's";
+    ASSERT_EQ(::chown(recording.target.c_str(), 1001, 1001), 0);
+    EXPECT_TRUE(is_known());
 }
 
 TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
