@@ -92,11 +92,21 @@ void touch(const fs::path& file) {
     fs::last_write_time(file, fs::file_time_type::clock::now(), ignored);
 }
 
+bool flush_moved(const fs::path& from, const fs::path& to) {
+    auto flush_at = [](const fs::path& path) {
+        const Fd opened(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        return opened ? flush(opened.get()) : errno == EACCES;
+    };
+    // The old name first: a memory stick may keep both, and the file's bytes would go with either.
+    const fs::path before = from.parent_path(), now = to.parent_path();
+    return flush_at(before) && flush_at(to) && (now == before || flush_at(now));
+}
+
 Result<> move_durably(const fs::path& part, const fs::path& target) {
     Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || !flush(file.get()) || ::rename(part.c_str(), target.c_str()) != 0) return system_failure();
-    if (Fd folder(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
-        ::fsync(folder.get());
+    if (!file || !flush(file.get()) || ::rename(part.c_str(), target.c_str()) != 0 ||
+        !flush_moved(part, target))
+        return system_failure();
     return {};
 }
 

@@ -33,6 +33,9 @@ std::string name_for(const std::filesystem::path& folder, const std::string& wan
 std::chrono::nanoseconds age_of(const std::filesystem::path& path);
 void touch(const std::filesystem::path& file);  // its age is 0 again
 
+// To the disk, after a rename: memory sticks keep a file's size and place beside its name. False where the
+// disk is gone, say: then the sources must stay.
+bool flush_moved(const std::filesystem::path& from, const std::filesystem::path& to);
 // Gives a finished part its name. Both are on the disk when this returns, so that its sources may go.
 Result<> move_durably(const std::filesystem::path& part, const std::filesystem::path& target);
 // A reader sees the old target or the whole new one; a failure leaves nothing behind.

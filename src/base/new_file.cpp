@@ -74,10 +74,8 @@ Result<FileStamp> NewFile::commit() {
     if (!flush(fd_.get()) || ::fstat(fd_.get(), &status) != 0) return system_failure();
     fd_.reset();
     if (::rename(temporary_.c_str(), target_.c_str()) != 0) return system_failure();
-    const fs::path folder = std::exchange(temporary_, {}).parent_path();
     // The new name is in place; a folder that can't be flushed (some network drives) doesn't undo that.
-    if (Fd directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); directory)
-        ::fsync(directory.get());
+    (void)flush_moved(std::exchange(temporary_, {}), target_);
     return FileStamp{static_cast<uint64_t>(status.st_size),
                      status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }

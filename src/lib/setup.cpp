@@ -10,11 +10,11 @@
 #include "platform/tray.h"
 #include "platform/windows.h"
 #include "record_files/record_files.h"
+#include "record_files/work_folder.h"
 #include "screenrec/screenrec.h"
 #include "shell/shell.h"
 #include "shell/tray.h"
 #include "shell/window_state.h"
-#include "video_export/abandoned.h"
 
 namespace lib {
 
@@ -71,7 +71,7 @@ void start_background_work(App& app, bool first_run) {
             pipeline::resume_compressions_at_start(app.jobs);
         },
         [&app] { app.summaries.resume(); },
-        video_export::remove_abandoned_work,
+        record_files::remove_abandoned_work,
         live_filters::remove_old_previews,
         screenrec::migrate_companions,
         video_stream::prune_preview_copies,

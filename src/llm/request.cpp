@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "llm/llm.h"
 #include "logs/logs.h"
+#include "platform/ports.h"
 
 namespace llm {
 
@@ -96,6 +97,14 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
 
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request) {
     const bool cloud = !endpoint.local_server && !provider(endpoint.provider).local;
+    // While the user's server isn't running, another account may listen in its place.
+    if (const auto url = base::parse_url(endpoint.base_url);
+        url && base::is_loopback(*url) && platform::is_strangers_port(url->port > 0 ? url->port : 80))
+        return std::unexpected(
+            LlmError{.kind = LlmErrorKind::network,
+                     .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
+                                         "компьютера. Текст ей не отправлен",
+                                         url_host(endpoint.base_url))});
     for (int pause : {2, 5, 0}) {
         if (is_set(request.cancel)) break;
         auto response = base::http_send(request);

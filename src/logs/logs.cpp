@@ -38,10 +38,18 @@ std::string text_of(const fs::path& file) {
     return base::repair_utf8(base::read_file(file).value_or(""));
 }
 
+// The words of others must not pass for lines of ours, nor steer the terminal in which the log is read.
+std::string in_one_line(std::string_view text) {
+    std::string line;
+    for (char32_t character : base::to_utf32(text))
+        base::append_utf8(line, base::is_control(character) ? U' ' : character);
+    return line;
+}
+
 void write_line(base::LogLevel level, std::string_view message) {
     std::string text = mask_secrets(base::repair_utf8(message));
     std::lock_guard lock(log_mutex);
-    text = hide_files(text, log_folder.parent_path());
+    text = in_one_line(hide_files(text, log_folder.parent_path()));
     fs::path file = log_folder / "app.log";
     if (!base::make_private_folder(log_folder)) return;
     rotate(file);

@@ -1,7 +1,5 @@
 #include "pipeline/compress.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
@@ -19,6 +17,7 @@
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
+#include "record_files/work_folder.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
 
@@ -142,17 +141,6 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
     return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
 }
 
-// Taken at once: another account or computer may be compressing the same video, in a folder that both watch.
-fs::path take_part(const fs::path& folder, const CopyNames& names) {
-    fs::path part = folder / names.part;
-    for (int number = 2; number <= 999; ++number) {
-        const base::Fd taken(::open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-        if (taken || errno != EEXIST) break;  // what is wrong, the converter tells
-        part = folder / fmt::format("{} ({}).part.mp4", fs::path(names.name).stem().native(), number);
-    }
-    return part;
-}
-
 // A blank one too: it is refused, not replaced.
 std::string stored_suffix(const base::Json& settings) {
     const base::Json* stored = config::find(settings, kSuffixKey);
@@ -173,7 +161,7 @@ std::string suffix_of_copies(const base::Json& settings) {
     return config::get_str(settings, kSuffixKey, kUsualSuffix);
 }
 
-base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix) {
+base::Result<std::string> copy_name(const fs::path& source, const std::string& suffix) {
     if (base::is_blank(suffix))
         return base::fail(
             "суффикс имени сжатого файла пуст — результат совпал бы с исходником; "
@@ -184,10 +172,9 @@ base::Result<CopyNames> copy_names(const fs::path& source, const std::string& su
     if (!is_name)
         return base::fail(
             "суффикс сжатого файла должен быть коротким фрагментом имени без слешей и служебных символов");
-    size_t room = kLongestName - suffix.size() - std::string_view(" (999).part.mp4").size();
+    size_t room = kLongestName - suffix.size() - std::string_view(" (999).mp4").size();
     std::string stem(base::first_bytes(source.stem().native(), room));
-    stem = base::name_for(source.parent_path(), stem + suffix);
-    return CopyNames{stem + ".mp4", stem + ".part.mp4"};
+    return base::name_for(source.parent_path(), stem + suffix) + ".mp4";
 }
 
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
@@ -197,40 +184,39 @@ std::optional<bool> is_as_long(const fs::path& part, const fs::path& source) {
     return *made >= *wanted - std::max(2.0, *wanted / 100);
 }
 
-base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source, const std::string& name) {
-    auto target = sinks::unique_path(source.parent_path(), name);
-    if (!target) return base::pass(target);
-    note_own_output(*target);
-    if (auto placed = base::move_durably(part, *target); !placed)
-        return base::fail("сжатый файл не получил своё имя: {}", reason_for(source, placed.error().text));
-    return Compressed{.file = *target,
-                      .bytes = base::size_of(*target),
-                      .source = base::file_stamp(source).value_or(base::FileStamp())};
-}
-
 base::Result<Compressed> compress(const fs::path& source, int height, const base::Json& settings,
                                   const Events& events, const base::CancelFlag& cancel) {
-    auto names = copy_names(source, stored_suffix(settings));
-    if (!names) return base::pass(names);
+    auto name = copy_name(source, stored_suffix(settings));
+    if (!name) return base::pass(name);
     if (shell::EXITING) return base::fail_cancelled();
     const base::FileStamp stamp = base::file_stamp(source).value_or(base::FileStamp());
-    const fs::path part = take_part(source.parent_path(), *names);
-    add_to_journal({source, part, height, stamp_text(stamp)});
+    auto failed = [&](const base::Error& why) {
+        return base::fail("{}{}", kNotCompressed, base::is_regular_file(source) ? why.text : kSourceGone);
+    };
+    auto work = record_files::WorkFolder::make(source.parent_path());
+    if (!work) return failed(work.error());
+    const fs::path part = work->path() / "copy.mp4";
+    add_to_journal({source, height});
     events.stage("compress", 0);
     int64_t started = base::steady_millis();
     auto label = encode(source, part, height, settings, events, cancel);
     if (shell::EXITING) return base::fail_cancelled();  // the next start goes on with it
 
-    base::Result<Compressed> copy = label ? place_copy(part, source, names->name) : base::pass(label);
-    base::remove_quietly(part);
-    if (!copy) return copy;
+    if (!label) return base::pass(label);
+    auto copy = record_files::place(part, [&] {
+        auto target = sinks::unique_path(source.parent_path(), *name);
+        if (target) note_own_output(*target);
+        return target;
+    });
+    if (!copy) return failed(copy.error());
     events.stage("compress", 1);
-    double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
-    copy->source = stamp;
-    copy->tech = *label;
-    copy->speed =
-        static_cast<float>(std::round(ffmpeg::ffprobe_duration(copy->file).value_or(0) / seconds * 10) / 10);
-    return copy;
+    const double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
+    const double speed = ffmpeg::ffprobe_duration(*copy).value_or(0) / seconds;
+    return Compressed{.file = *copy,
+                      .bytes = base::size_of(*copy),
+                      .source = stamp,
+                      .tech = *label,
+                      .speed = static_cast<float>(std::round(speed * 10) / 10)};
 }
 
 }  // namespace pipeline

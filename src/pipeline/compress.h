@@ -13,15 +13,11 @@ struct Compressed {
     fs::path file;
     uint64_t bytes = 0;
     base::FileStamp source;  // as it was before it was read
-    std::string tech;        // the encoder, for the user; "" when it isn't known any more
-    float speed = 0;         // times as fast as playing; 0 when it isn't known
+    std::string tech;        // the encoder, for the user
+    float speed = 0;         // times as fast as playing
 };
 
-// Where the copy of a source goes, and the file that it is until it is whole.
-struct CopyNames {
-    std::string name, part;
-};
-base::Result<CopyNames> copy_names(const fs::path& source, const std::string& suffix);
+base::Result<std::string> copy_name(const fs::path& source, const std::string& suffix);
 std::string suffix_of_copies(const base::Json& settings);  // by which ours are known; never empty
 int compression_height(const base::Json& settings);
 int usable_height(double height);
@@ -32,7 +28,5 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
 
 // Nothing when one of the lengths isn't known.
 std::optional<bool> is_as_long(const fs::path& part, const fs::path& source);
-// Gives a finished copy its place beside the source.
-base::Result<Compressed> place_copy(const fs::path& part, const fs::path& source, const std::string& name);
 
 }  // namespace pipeline

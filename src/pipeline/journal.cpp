@@ -11,8 +11,6 @@
 #include "config/config.h"
 #include "pipeline/arriving.h"
 #include "pipeline/compress.h"
-#include "pipeline/record.h"
-#include "pipeline/recordings.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -29,10 +27,9 @@ fs::path journal_file() {
 std::vector<JournalEntry> read_locked() {
     std::vector<JournalEntry> entries;
     for (const base::Json& entry : record_files::read_json_or_none(journal_file()).value_or(base::Json())) {
-        JournalEntry read{base::json_string(entry, "src"), base::json_string(entry, "part"),
-                          usable_height(base::json_double(entry, "height")),
-                          base::json_string(entry, "stamp")};
-        if (!read.source.empty() && !read.part.empty()) entries.push_back(std::move(read));
+        JournalEntry read{base::json_string(entry, "src"), usable_height(base::json_double(entry, "height")),
+                          base::json_string(entry, "part")};
+        if (!read.source.empty()) entries.push_back(std::move(read));
     }
     return entries;
 }
@@ -45,10 +42,8 @@ std::vector<JournalEntry> read_journal() {
 void write_locked(const std::vector<JournalEntry>& entries) {
     base::Json list = base::Json::array();
     for (const JournalEntry& entry : entries)
-        list.push_back({{"src", entry.source.native()},
-                        {"part", entry.part.native()},
-                        {"height", entry.height},
-                        {"stamp", entry.stamp}});
+        list.push_back(
+            {{"src", entry.source.native()}, {"height", entry.height}, {"part", entry.part.native()}});
     if (auto written = base::write_atomic(journal_file(), base::json_text(list)); !written)
         base::log_warn("журнал сжатия не записан: {}", written.error().text);
 }
@@ -66,7 +61,7 @@ fs::path source_of(const fs::path& folder, const std::string& stem) {
     return {};
 }
 
-// Those in the watched folder that no journal speaks of any more.
+// Those of earlier versions in the watched folder that no journal speaks of any more.
 std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     constexpr auto kAbandoned = std::chrono::minutes(10);
     auto watch = config::watch_settings(settings);
@@ -77,35 +72,19 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
         std::string name = part.filename();
         if (!name.ends_with(ending) || base::age_of(part) < kAbandoned) continue;
         fs::path source = source_of(watch.folder, name.substr(0, name.size() - ending.size()));
-        if (!source.empty()) found.push_back({source, part, compression_height(settings), ""});
+        if (!source.empty()) found.push_back({source, compression_height(settings), part});
     }
     return found;
 }
 
-// True when nothing is left to do.
-bool is_finished(const AppState& state, const base::Json& settings, const JournalEntry& entry) {
-    if (auto source = base::file_stamp(entry.source)) {
-        // Another video may have taken the source's place since.
-        if (stamp_text(*source) != entry.stamp || !is_as_long(entry.part, entry.source).value_or(false))
-            return false;
-        std::string name = base::replace_all(entry.part.filename(), ".part.mp4", ".mp4");
-        auto copy = place_copy(entry.part, entry.source, name);  // only that was missing
-        if (!copy) return false;
-        (void)note_compression(Events(state, entry.source), settings, *copy,
-                               true);  // a failure is in the log
-    }
-    remove_from_journal(entry.source);
-    return true;
-}
-
 // The source is reserved.
-void resume(AppState& state, const base::Json& settings, const JournalEntry& entry) {
+void resume(AppState& state, const JournalEntry& entry) {
     wait_for_disk(entry.source);
-    const bool finished = is_finished(state, settings, entry);
     base::remove_quietly(entry.part);
     state.queue.release(entry.source);
-    if (finished) return;
-    add_to_journal(entry);  // the entry lives until the job ends: another crash loses nothing
+    if (!base::is_regular_file(entry.source)) return remove_from_journal(entry.source);
+    add_to_journal(
+        {entry.source, entry.height});  // the entry lives until the job ends: another crash loses nothing
     enqueue_job(state, entry.source, fmt::format("compress_{}", entry.height), "resume");
 }
 
@@ -132,16 +111,15 @@ bool is_in_journal(const fs::path& source) {
 }
 
 void resume_compressions_at_start(AppState& state) {
-    base::Json settings = config::load();
     auto entries = read_journal();
-    for (JournalEntry& found : unfinished_copies(settings)) {
+    for (JournalEntry& found : unfinished_copies(config::load())) {
         bool known = std::ranges::any_of(
             entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
         if (!known) entries.push_back(std::move(found));
     }
     // The user may have been quicker: then the part is being written anew.
     std::erase_if(entries, [&](const JournalEntry& entry) { return !state.queue.reserve(entry.source); });
-    for (const JournalEntry& entry : entries) resume(state, settings, entry);
+    for (const JournalEntry& entry : entries) resume(state, entry);
 }
 
 }  // namespace pipeline

@@ -1,15 +1,14 @@
 #pragma once
 
 #include <filesystem>
-#include <string>
 
 // Compressions that aren't finished, in "compressing.json": the next start goes on with them.
 namespace pipeline {
 
 struct JournalEntry {
-    std::filesystem::path source, part;
+    std::filesystem::path source;
     int height = 0;
-    std::string stamp;  // of the source as it was before it was read; "" when it isn't known
+    std::filesystem::path part = {};  // what an earlier version has left beside it
 };
 
 void add_to_journal(const JournalEntry& entry);                 // replaces that of the same source

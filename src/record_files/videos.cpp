@@ -1,5 +1,9 @@
 #include "record_files/videos.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 
@@ -18,7 +22,7 @@ namespace {
 void bring_companions(const fs::path& from, const fs::path& to) {
     for (const fs::path& old : companion_files(from)) {
         const fs::path now = companion_dir(to) / old.filename();
-        if (!base::is_regular_file(old) || base::is_regular_file(now)) continue;
+        if (!has_companion(old) || base::is_regular_file(now)) continue;
         auto folder = ensure_companion_dir(to);
         auto copied = folder ? base::copy_via_part(old, now) : base::pass(folder);
         if (copied)
@@ -51,14 +55,27 @@ fs::path companion_dir(const fs::path& video) {
 
 Result<fs::path> ensure_companion_dir(const fs::path& video) {
     const fs::path folder = companion_dir(video);
-    auto made = base::make_private_folder(folder);
-    if (!made)
-        return base::fail_because(made.error(), "служебная папка ролика не создалась: {}", made.error().text);
-    // Several accounts may record into one folder: whoever may write there may write here.
-    std::error_code ignored;
-    const fs::perms rights = fs::status(folder.parent_path(), ignored).permissions();
-    if (!ignored) fs::permissions(folder, rights, ignored);
+    const bool is_new = ::mkdir(folder.c_str(), 0700) == 0;
+    const base::Fd opened(is_new || errno == EEXIST
+                              ? ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)
+                              : -1);
+    if (!opened) {
+        const base::Error problem = base::system_failure().error();
+        return base::fail_because(problem, "служебная папка ролика не создалась: {}", problem.text);
+    }
+    // Several accounts may record into one folder: whoever may write there may write here. But one of them
+    // may have moved another folder of the user's to this name meanwhile.
+    struct stat beside {};
+    std::error_code unknown;
+    if (is_new && fs::is_empty(fmt::format("/proc/self/fd/{}", opened.get()), unknown) &&
+        ::stat(folder.parent_path().c_str(), &beside) == 0)
+        ::fchmod(opened.get(), beside.st_mode & 07777);
     return folder;
+}
+
+bool has_companion(const fs::path& file) {
+    struct stat status {};
+    return ::lstat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
 }
 
 std::vector<fs::path> companion_files(const fs::path& video) {

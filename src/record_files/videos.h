@@ -16,6 +16,8 @@ bool has_video_name(const std::filesystem::path& file);  // of a kind that recor
 // The companions of a video (separate tracks, camera, cleaned microphone) lie in a hidden folder beside it.
 std::filesystem::path companion_dir(const std::filesystem::path& video);
 base::Result<std::filesystem::path> ensure_companion_dir(const std::filesystem::path& video);
+// Not empty, and no link, which another account may have laid to what only the user can read.
+bool has_companion(const std::filesystem::path& file);
 // Existing or not, also in the places of older recordings.
 std::vector<std::filesystem::path> companion_files(const std::filesystem::path& video);
 

@@ -1,5 +1,8 @@
 #include "screenrec/assembly.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -13,6 +16,7 @@
 #include "platform/volumes.h"
 #include "record_files/record_files.h"
 #include "record_files/side_files.h"
+#include "record_files/work_folder.h"
 #include "screenrec/joining.h"
 
 namespace screenrec {
@@ -20,27 +24,19 @@ namespace screenrec {
 namespace {
 
 using record_files::companion_path;
+using record_files::WorkFolder;
 
 constexpr int64_t kOtherLength = 5000;  // ms by which a file differs that isn't this recording's
 
-fs::path hidden_twin(const fs::path& file, std::string_view ending) {
-    return file.parent_path() / fmt::format(".{}{}", file.filename().native(), ending);
-}
-
 bool has_camera(const fs::path& video) {
     const CameraCompanions camera = camera_companion_paths(video);
-    return base::is_regular_file(camera.video) && read_camera_meta(camera.description);
+    return record_files::has_companion(camera.video) && read_camera_meta(camera.description);
 }
 
-// Runs the converter into a part file, which gets its name when the run has ended well.
-Result<> convert_to(const fs::path& target, Arguments arguments, int64_t duration_ms) {
-    const fs::path part = hidden_twin(target, ".part");
-    base::ScopeGuard tidy([&] { base::remove_quietly(part); });
+// The part lies where nobody else may enter, until it gets its name.
+Result<> convert(Arguments arguments, const fs::path& part, int64_t duration_ms) {
     append(arguments, {"-f", "mp4", ffmpeg::file_url(part)});
-    if (auto run = run_assembly(arguments, duration_ms); !run) return run;
-    if (auto moved = base::move_durably(part, target); !moved)
-        return base::fail_because(moved.error(), "ролик не переименовался: {}", moved.error().text);
-    return {};
+    return run_assembly(arguments, duration_ms);
 }
 
 class Assembly {
@@ -53,11 +49,9 @@ public:
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
         if (auto fits = check_disk(); !fits) return base::pass(fits);
         if (auto prepared = prepare(); !prepared) return base::pass(prepared);
-        const fs::path video = free_name();
-        remove_stage(video);
-        auto written = recording_.one_file && camera_ ? write_with_camera(video) : write_video(video);
-        if (!written) return base::pass(written);
-        return complete(video);
+        auto video = make_video();
+        if (!video) return video;
+        return complete(*video);
     }
 
     Result<fs::path> resume() {
@@ -132,6 +126,39 @@ private:
         return {};
     }
 
+    Result<fs::path> make_video() {
+        auto work = WorkFolder::make(recording_.target.parent_path());
+        if (!work) return base::pass(work);
+        const fs::path screen = work->path() / "video.mp4", both = work->path() / "both.mp4";
+        fs::path camera = work->path() / "camera.mp4";
+        if (auto written = write_video(screen); !written) return base::pass(written);
+        const bool joined = recording_.one_file && camera_ && camera_done(join_camera(camera));
+        if (lacks_room_) return base::system_failure(ENOSPC);
+        const bool burnt = joined && burn_in(camera, screen, both);
+        auto video = record_files::place(burnt ? both : screen, [&]() -> Result<fs::path> {
+            fs::path name = free_name();
+            // Before the video, which after a kill passes for complete. Where the camera can't be put there
+            // at all, its segments stay.
+            if (joined && !burnt && camera_done(place_camera(camera, name)))
+                camera = camera_companion_paths(name).video;
+            if (lacks_room_) return base::system_failure(ENOSPC);
+            return name;
+        });
+        if (!video)
+            return base::fail_because(video.error(), "ролик не переименовался: {}", video.error().text);
+        return video;
+    }
+
+    bool burn_in(const fs::path& camera, const fs::path& screen, const fs::path& both) {
+        auto burnt = burn_camera(screen, camera, recording_.camera->meta.offset_ms, both);
+        if (burnt)
+            base::log_info("запись экрана: камера вшита в ролик");
+        else
+            base::log_warn("запись экрана: камера не вшилась ({}) — оставлена рядом", burnt.error().text);
+        camera_burnt_ = burnt && camera_->all_in(camera);
+        return burnt.has_value();
+    }
+
     fs::path free_name() const {
         const std::string stem = record_files::display_stem(recording_.target, "запись");
         fs::path video = recording_.target;
@@ -142,12 +169,12 @@ private:
     // Companions that a deleted video has left would pass for ours.
     bool is_taken(const fs::path& video) const {
         std::error_code unknown;
-        if (fs::exists(video, unknown)) return true;
+        if (fs::exists(fs::symlink_status(video, unknown))) return true;
         return !recording_.one_file &&
                std::ranges::any_of(record_files::companion_files(video), base::is_regular_file);
     }
 
-    Result<> write_video(const fs::path& video) const {
+    Result<> write_video(const fs::path& part) const {
         auto arguments = screen_->input();
         if (!arguments) return base::pass(arguments);
         for (size_t n = 0; n < sound_.size(); ++n)
@@ -161,49 +188,7 @@ private:
                     "title=" + title, fmt::format("-disposition:a:{}", n), n == 0 ? "default" : "0"});
         }
         if (recording_.duration_ms > 0) append(*arguments, {"-t", seconds_text(recording_.duration_ms)});
-        return convert_to(video, *arguments, recording_.duration_ms);
-    }
-
-    // ---- One file: the video is staged under a hidden name until the camera is in it
-
-    static fs::path stage_of(const fs::path& video) {
-        return hidden_twin(fs::path(video).replace_extension(), ".stage.mp4");
-    }
-
-    static void remove_stage(const fs::path& video) {
-        const fs::path stage = stage_of(video);
-        const CameraCompanions camera = camera_companion_paths(stage);
-        for (const fs::path& file :
-             {stage, hidden_twin(stage, ".part"), fs::path(stage).replace_extension("burn.part"),
-              camera.video, hidden_twin(camera.video, ".part"), camera.description})
-            base::remove_quietly(file);
-    }
-
-    Result<> write_with_camera(const fs::path& video) {
-        const fs::path stage = stage_of(video);
-        base::ScopeGuard tidy([&] { remove_stage(video); });
-        if (auto written = write_video(stage); !written) return written;
-        if (write_camera(stage)) {
-            const bool whole = camera_->all_in(camera_companion_paths(stage).video);
-            auto burnt = burn_camera(stage);
-            if (burnt)
-                base::log_info("запись экрана: камера вшита в ролик");
-            else
-                base::log_warn("запись экрана: камера не вшилась ({}) — оставлена рядом", burnt.error().text);
-            camera_burnt_ = burnt && whole;
-            if (!burnt) move_camera(stage, video);
-        }
-        if (lacks_room_) return base::system_failure(ENOSPC);
-        if (auto moved = base::move_durably(stage, video); !moved)
-            return base::fail_because(moved.error(), "ролик не переименовался: {}", moved.error().text);
-        return {};
-    }
-
-    // When this fails the video has no camera companion, and so the segments stay.
-    static void move_camera(const fs::path& stage, const fs::path& video) {
-        const CameraCompanions from = camera_companion_paths(stage), to = camera_companion_paths(video);
-        if (base::move_durably(from.video, to.video))
-            (void)base::move_durably(from.description, to.description);
+        return convert(*arguments, part, recording_.duration_ms);
     }
 
     // ---- Companions. The video stands without them, but waits for those that only lacked room.
@@ -216,7 +201,7 @@ private:
     }
 
     void add_camera(const fs::path& video) const {
-        if (camera_ && !has_camera(video) && write_camera(video))
+        if (camera_ && !has_camera(video) && camera_done(make_camera(video)))
             base::log_info("запись экрана: камера собрана, сдвиг {} мс", recording_.camera->meta.offset_ms);
     }
 
@@ -227,23 +212,34 @@ private:
         if (clean.error().full_disk()) lacks_room_ = true;
     }
 
-    bool write_camera(const fs::path& video) const {
-        auto written = join_camera(video);
-        if (written) return true;
-        base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}",
-                       written.error().text, base::path_text(recording_.base.parent_path()));
-        if (written.error().full_disk()) lacks_room_ = true;
+    bool camera_done(const Result<>& done) const {
+        if (done) return true;
+        base::log_warn("запись экрана: камера не собралась: {} — отрезки оставлены в {}", done.error().text,
+                       base::path_text(recording_.base.parent_path()));
+        if (done.error().full_disk()) lacks_room_ = true;
         return false;
     }
 
-    Result<> join_camera(const fs::path& video) const {
+    Result<> make_camera(const fs::path& video) const {
+        auto work = WorkFolder::make(video.parent_path());
+        if (!work) return base::pass(work);
+        const fs::path part = work->path() / "camera.mp4";
+        if (auto joined = join_camera(part); !joined) return joined;
+        return place_camera(part, video);
+    }
+
+    Result<> join_camera(const fs::path& part) const {
         auto arguments = camera_->input();
         if (!arguments) return base::pass(arguments);
-        if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
-        const CameraCompanions files = camera_companion_paths(video);
         append(*arguments, camera_->output());
         append(*arguments, {"-t", seconds_text(camera_->length_ms())});
-        if (auto joined = convert_to(files.video, *arguments, camera_->length_ms()); !joined) return joined;
+        return convert(*arguments, part, camera_->length_ms());
+    }
+
+    Result<> place_camera(const fs::path& part, const fs::path& video) const {
+        if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
+        const CameraCompanions files = camera_companion_paths(video);
+        if (auto moved = base::move_durably(part, files.video); !moved) return moved;
         auto described = base::write_atomic(
             files.description, camera_json_text(recording_.camera->meta, recording_.camera->device), 0666);
         if (described) return {};
@@ -254,15 +250,19 @@ private:
 
     // The export takes it in place of the microphone's stream, so it starts where that does.
     Result<> write_clean_mic(const fs::path& video) const {
-        if (!recording_.mic || base::is_regular_file(clean_mic_path(video))) return {};
+        if (!recording_.mic || record_files::has_companion(clean_mic_path(video))) return {};
         AssemblyTrack clean = *recording_.mic;
         clean.path = live_filters::clean_copy_path(clean.path);
         if (!base::is_regular_file(clean.path)) return {};
         if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
+        auto work = WorkFolder::make(video.parent_path());
+        if (!work) return base::pass(work);
+        const fs::path part = work->path() / "mic.m4a";
         Arguments arguments = track_input(clean);
         append(arguments, {"-af", lead_filter(clean) + "apad", "-t", seconds_text(recording_.duration_ms),
                            "-c:a", "aac", "-b:a", "160k"});
-        return convert_to(clean_mic_path(video), arguments, recording_.duration_ms);
+        if (auto run = convert(arguments, part, recording_.duration_ms); !run) return run;
+        return base::move_durably(part, clean_mic_path(video));
     }
 
     // The cursor trail stays: the editor reads it.
@@ -271,7 +271,7 @@ private:
             (camera_burnt_ || (has_camera(video) && camera_->all_in(camera_companion_paths(video).video))))
             camera_->remove_sources();
         const TrackPaths tracks = track_paths(recording_.base);
-        if (recording_.one_file || base::is_regular_file(clean_mic_path(video)))
+        if (recording_.one_file || record_files::has_companion(clean_mic_path(video)))
             base::remove_quietly(live_filters::clean_copy_path(tracks.mic48));
         for (const fs::path& file : {live_filters::clean_copy_path(tracks.sys48), tracks.mic48, tracks.sys48})
             base::remove_quietly(file);
@@ -320,7 +320,15 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
 }
 
 Result<bool> is_assembled(const RecordingAssembly& recording) {
-    if (!base::is_regular_file(recording.target)) return false;
+    struct stat video {};
+    if (::lstat(recording.target.c_str(), &video) != 0 || !S_ISREG(video.st_mode)) return false;
+    // Another account that records the same may have called its video so, too. Some disks know us by another
+    // number than the system does: what we make there tells.
+    auto made = WorkFolder::make(recording.target.parent_path());
+    if (!made) return base::pass(made);
+    struct stat ours {};
+    if (::stat(made->path().c_str(), &ours) != 0) return base::system_failure();
+    if (video.st_uid != ours.st_uid) return false;
     auto probe = ffmpeg::probe_media(recording.target, "mp4");
     if (!probe && probe.error().no_answer()) return base::pass(probe);
     if (!probe) return false;

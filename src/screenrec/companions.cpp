@@ -75,7 +75,9 @@ std::string camera_json_text(const CameraMeta& meta, std::string_view device) {
 }
 
 std::optional<CameraMeta> read_camera_meta(const fs::path& description) {
-    if (base::size_of(description) > kLongestDescription) return std::nullopt;
+    // A pipe in its place would have us wait for ever.
+    if (!record_files::has_companion(description) || base::size_of(description) > kLongestDescription)
+        return std::nullopt;
     const Json meta = record_files::read_json_or_none(description).value_or(Json());
     auto width = integer_within(meta, "w", 16, 8192), height = integer_within(meta, "h", 16, 8192);
     auto offset = integer_within(meta, "offset_ms", -kLongestOffset, kLongestOffset);
@@ -86,7 +88,7 @@ std::optional<CameraMeta> read_camera_meta(const fs::path& description) {
 Result<std::optional<TrackCompanions>> extract_audio_tracks(const fs::path& video) {
     move_companions(video);
     const TrackCompanions tracks = track_companion_paths(video);
-    if (base::size_of(tracks.sys) > 0 && base::size_of(tracks.mic) > 0) return tracks;
+    if (record_files::has_companion(tracks.sys) && record_files::has_companion(tracks.mic)) return tracks;
     auto probe = ffmpeg::probe_media(video);
     if (!probe) return base::pass(probe);
     if (probe->audio_channels.size() < 3) return std::nullopt;  // the mix and two sides

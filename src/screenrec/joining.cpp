@@ -1,5 +1,8 @@
 #include "screenrec/joining.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -16,6 +19,7 @@
 #include "ffmpeg/work_files.h"
 #include "models/models.h"
 #include "record_files/side_files.h"
+#include "record_files/work_folder.h"
 #include "screenrec/frames.h"
 
 namespace screenrec {
@@ -240,57 +244,46 @@ std::vector<SoundStream> sound_streams(const RecordingAssembly& recording, const
 
 Result<> copy_sides(const fs::path& video) {
     const TrackCompanions tracks = track_companion_paths(video);
-    if (base::size_of(tracks.sys) > 0 && base::size_of(tracks.mic) > 0) return {};
+    if (record_files::has_companion(tracks.sys) && record_files::has_companion(tracks.mic)) return {};
     auto converter = models::resolve_tool("ffmpeg");
     if (!converter) return base::pass(converter);
-    auto folder = ensure_companion_dir(video);
-    if (!folder) return base::pass(folder);
-    // The editor may ask while the assembly is at it: each has its own parts.
-    const TrackCompanions parts{*folder / ("." + base::unique_temp_name()),
-                                *folder / ("." + base::unique_temp_name())};
-    base::ScopeGuard tidy([&] {
-        base::remove_quietly(parts.sys);
-        base::remove_quietly(parts.mic);
-    });
+    // Nor may another account lead us to a film that only the user can read.
+    const base::Fd source(::open(video.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!source) return base::system_failure();
+    if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
+    auto work = record_files::WorkFolder::make(video.parent_path());
+    if (!work) return base::pass(work);
+    const TrackCompanions parts{work->path() / "sys.m4a", work->path() / "mic.m4a"};
+    Arguments arguments = ffmpeg::media_input(fmt::format("/proc/{}/fd/{}", ::getpid(), source.get()));
+    append(arguments, {"-map", "0:a:1", "-c", "copy", "-f", "mp4", ffmpeg::file_url(parts.sys)});
+    append(arguments, {"-map", "0:a:2", "-c", "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)});
     const auto limit = std::chrono::seconds(60) + ffmpeg::reading_time(video);
-    auto copied = ffmpeg::run_ffmpeg_timed(*converter, *folder,
-                                           {"-i", ffmpeg::file_url(video), "-map", "0:a:1", "-c", "copy",
-                                            "-f", "mp4", ffmpeg::file_url(parts.sys), "-map", "0:a:2", "-c",
-                                            "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)},
-                                           limit);
-    if (!copied) return copied;
+    if (auto copied = ffmpeg::run_ffmpeg_timed(*converter, work->path(), arguments, limit); !copied)
+        return copied;
     if (auto moved = base::move_durably(parts.sys, tracks.sys); !moved) return moved;
     return base::move_durably(parts.mic, tracks.mic);
 }
 
-Result<> burn_camera(const fs::path& video) {
-    const CameraCompanions camera = camera_companion_paths(video);
-    auto meta = read_camera_meta(camera.description);
-    if (!meta) return base::fail("нет сведений камеры");
+Result<> burn_camera(const fs::path& video, const fs::path& camera, int64_t offset_ms,
+                     const fs::path& target) {
     auto before = ffmpeg::probe_media(video);
     if (!before) return base::fail("высота кадра ролика не читается");
-
-    const fs::path part = fs::path(video).replace_extension("burn.part");
-    base::ScopeGuard tidy([&] { base::remove_quietly(part); });
     const std::string graph =
         camera_graph(base::json_member(record_files::read_defaults(), "webcam"), before->height);
     Result<> burnt;
     for (const ffmpeg::Encoder& encoder : ffmpeg::h264_encoders(20, {"-preset", "veryfast"})) {
-        Arguments arguments = {"-i", ffmpeg::file_url(video), "-itsoffset", seconds_text(meta->offset_ms)};
-        append(arguments, {"-i", ffmpeg::file_url(camera.video), "-filter_complex", graph});
+        Arguments arguments = {"-i", ffmpeg::file_url(video), "-itsoffset", seconds_text(offset_ms)};
+        append(arguments, {"-i", ffmpeg::file_url(camera), "-filter_complex", graph});
         append(arguments, {"-map", "[out]", "-map", "0:a?", "-c:a", "copy"});
         append(arguments, encoder.arguments);
-        append(arguments, {"-movflags", "+faststart", "-f", "mp4", ffmpeg::file_url(part)});
+        append(arguments, {"-movflags", "+faststart", "-f", "mp4", ffmpeg::file_url(target)});
         burnt = run_converter(arguments, std::chrono::milliseconds::max());
         if (burnt) break;
     }
     if (!burnt) return burnt;
-    if (video_length_ms(part).value_or(std::nullopt) <
+    if (video_length_ms(target).value_or(std::nullopt) <
         static_cast<int64_t>(before->video_duration_ms.value_or(0)) - kClearlyShort)
         return base::fail("ролик с камерой вышел короче записи");
-    if (auto moved = base::move_durably(part, video); !moved) return moved;
-    for (const fs::path& file : {camera.video, camera.description, companion_dir(video)})
-        base::remove_quietly(file);
     return {};
 }
 

@@ -62,7 +62,8 @@ std::vector<SoundStream> sound_streams(const RecordingAssembly& recording, const
 // Makes the track companions of a video that is known to have its sides apart.
 Result<> copy_sides(const fs::path& video);
 
-// Draws the camera companion into the picture as the default look places it, and removes it.
-Result<> burn_camera(const fs::path& video);
+// Draws the camera, which starts so much later, into the picture as the default look places it.
+Result<> burn_camera(const fs::path& video, const fs::path& camera, int64_t offset_ms,
+                     const fs::path& target);
 
 }  // namespace screenrec

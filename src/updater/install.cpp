@@ -118,9 +118,19 @@ void remove_old_version(const fs::path& old, const fs::path& folder) {
     fs::remove_all(old, error);
 }
 
+// Others may write to the folder that the program lies in, too: what bears our name there may be theirs.
+fs::path place_beside(const fs::path& folder, std::string_view ending) {
+    for (std::string number;; number += '+') {
+        fs::path place =
+            folder.parent_path() / fmt::format(".{}.{}{}", folder.filename().native(), ending, number);
+        struct stat about {};
+        if (::lstat(place.c_str(), &about) != 0 || (S_ISDIR(about.st_mode) && about.st_uid == ::geteuid()))
+            return place;
+    }
+}
+
 base::Result<> replace_folder(const std::string& package, const fs::path& folder) {
-    const fs::path fresh = folder.parent_path() / ("." + folder.filename().native() + ".update");
-    const fs::path old = fs::path(fresh).replace_extension("old");
+    const fs::path fresh = place_beside(folder, "update"), old = place_beside(folder, "old");
     std::error_code error;
     remove_old_version(old, folder);  // both may be left by a kill
     fs::remove_all(fresh, error);

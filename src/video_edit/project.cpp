@@ -121,7 +121,7 @@ Json recorder_facts(const std::string& key, const RecordFiles& record) {
         {"cursor", trail > 0},
         {"cursor_bytes", trail},
         {"mic_live", base::json_member(record_files::read_entry_cached(key).value_or(Json()), "mic_live")},
-        {"mic_clean", base::is_regular_file(screenrec::clean_mic_path(record.source))}};
+        {"mic_clean", record_files::has_companion(screenrec::clean_mic_path(record.source))}};
 }
 
 Json seeded_defaults(const RecordFiles& record) {

@@ -69,7 +69,7 @@ std::optional<CameraTrack> find_camera(const RecordFiles& record) {
     screenrec::move_companions(record.source);
     auto files = screenrec::camera_companion_paths(record.source);
     auto meta = screenrec::read_camera_meta(files.description);
-    if (!meta || !base::is_regular_file(files.video)) return std::nullopt;
+    if (!meta || !record_files::has_companion(files.video)) return std::nullopt;
     return CameraTrack{files.video, meta->offset_ms, meta->width, meta->height};
 }
 

@@ -15,6 +15,7 @@
 #include "config/config.h"
 #include "ffmpeg/work_files.h"
 #include "record_files/exports.h"
+#include "record_files/work_folder.h"
 #include "screenrec/screenrec.h"
 #include "sinks/sinks.h"
 #include "video_export/video_export.h"
@@ -25,8 +26,6 @@ namespace {
 
 constexpr const char* kCannotSaveHere = "Сюда сохранить нельзя. Выберите другую папку.";
 constexpr size_t kLongestName = 255;  // bytes, of most file systems
-constexpr const char* kPartEnding = ".part";
-constexpr const char* kCopyNote = "copy.txt";  // in the work folder: the path of the copy under way
 
 // Leaves room for the number that makes a name free.
 std::string fitting_name(std::string_view stem, std::string_view ending) {
@@ -93,17 +92,6 @@ Result<> flush(const fs::path& path) {
     return {};
 }
 
-// 0 or the system's error number, which is EEXIST when the name is taken and mustn't be.
-int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
-    if (!replaces) {
-        if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
-        if (errno != EINVAL && errno != ENOSYS) return errno;
-        // This volume can't look and rename in one step.
-        if (::access(to.c_str(), F_OK) == 0) return EEXIST;
-    }
-    return ::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
-}
-
 // Where a shared folder gives its group to all that is made in it, a file that was made elsewhere takes it,
 // too.
 void join_group(const fs::path& file, const fs::path& folder) {
@@ -117,7 +105,7 @@ void join_group(const fs::path& file, const fs::path& folder) {
 int rename_with_retry(const fs::path& from, const fs::path& to, bool replaces) {
     constexpr int kAttempts = 30;
     for (int attempt = 1;; ++attempt) {
-        const int problem = rename_file(from, to, replaces);
+        const int problem = record_files::rename_file(from, to, replaces);
         if (problem == 0 && attempt > 1) base::log_info("файл был занят, переименован с попытки {}", attempt);
         if ((problem != EBUSY && problem != EACCES && problem != ETXTBSY) || attempt == kAttempts)
             return problem;
@@ -129,9 +117,8 @@ class Placement {
 public:
     Placement(const Destination& destination, const NoteOutput& note_output, const base::CancelFlag& cancel)
         : destination_(destination), note_output_(note_output), cancel_(cancel) {}
-    ~Placement() { base::remove_quietly(part_); }
 
-    Result<fs::path> place(fs::path file) const {
+    Result<fs::path> place(const fs::path& file, bool is_copy = false) const {
         if (!base::is_folder(destination_.folder)) return base::fail("папки для выгрузки нет");
         join_group(file, destination_.folder);
         if (auto flushed = flush(file); !flushed) return base::pass(flushed);
@@ -142,8 +129,11 @@ public:
             if (!target) return target;
             note_output_(*target);
             const int problem = rename_with_retry(file, *target, destination_.replaces);
-            if (problem == 0) return target;
-            if (problem == EXDEV && file != part_) return place_copy_of(file);
+            if (problem == 0) {
+                (void)base::flush_moved(file, *target);
+                return target;
+            }
+            if (problem == EXDEV && !is_copy) return place_copy_of(file);
             if (problem != EEXIST) return base::system_failure(problem);
         }
         return base::fail("не нашлось свободного имени");
@@ -151,17 +141,16 @@ public:
 
 private:
     Result<fs::path> place_copy_of(const fs::path& file) const {
-        (void)ffmpeg::write_work_file(file.parent_path(), kCopyNote, part_.native());
-        base::remove_quietly(part_);
-        if (auto copied = copy_in_blocks(file, part_, cancel_); !copied) return base::pass(copied);
-        return place(part_);
+        auto there = record_files::WorkFolder::make(destination_.folder);
+        if (!there) return base::pass(there);
+        const fs::path copy = there->path() / file.filename();
+        if (auto copied = copy_in_blocks(file, copy, cancel_); !copied) return base::pass(copied);
+        return place(copy, true);
     }
 
     const Destination& destination_;
     const NoteOutput& note_output_;
     const base::CancelFlag& cancel_;
-    // For the way to another volume.
-    const fs::path part_ = destination_.folder / fitting_name("." + destination_.name, kPartEnding);
 };
 
 }  // namespace
@@ -204,16 +193,9 @@ Result<Destination> chosen_destination(const fs::path& chosen, Format format,
     return destination;
 }
 
-void remove_unfinished_copy(const fs::path& work_folder) {
-    const fs::path part = base::read_file(work_folder / kCopyNote).value_or("");
-    if (part.filename().native().starts_with('.') && part.extension() == kPartEnding)
-        base::remove_quietly(part);
-}
-
 Result<fs::path> place_result(const fs::path& result, const Destination& destination,
                               const NoteOutput& note_output, const base::CancelFlag& cancel) {
     auto placed = Placement(destination, note_output, cancel).place(result);
-    if (placed) (void)flush(destination.folder);
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
     if (placed.error().too_large())

@@ -30,7 +30,4 @@ using NoteOutput = std::function<void(const fs::path&)>;
 Result<fs::path> place_result(const fs::path& result, const Destination& destination,
                               const NoteOutput& note_output, const base::CancelFlag& cancel);
 
-// A kill may have left half a copy on another disk.
-void remove_unfinished_copy(const fs::path& work_folder);
-
 }  // namespace video_export

@@ -47,7 +47,8 @@ void find_webcam(Export& work, const RecordFiles& record) {
 
 std::optional<fs::path> find_clean_mic(const RecordFiles& record) {
     if (record.imported) return std::nullopt;
-    if (fs::path file = screenrec::clean_mic_path(record.source); base::is_regular_file(file)) return file;
+    if (fs::path file = screenrec::clean_mic_path(record.source); record_files::has_companion(file))
+        return file;
     base::log_warn("выгрузка: чистой копии микрофона нет — беру микрофон из ролика");
     return std::nullopt;
 }

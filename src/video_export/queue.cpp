@@ -1,9 +1,4 @@
-#include <fcntl.h>
-#include <sys/file.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -11,8 +6,8 @@
 #include "config/config.h"
 #include "ffmpeg/work_files.h"
 #include "record_files/exports.h"
+#include "record_files/work_folder.h"
 #include "screenrec/screenrec.h"
-#include "video_export/abandoned.h"
 #include "video_export/progress.h"
 #include "video_export/render.h"
 #include "video_export/video_export.h"
@@ -22,60 +17,15 @@ namespace video_export {
 namespace {
 
 constexpr size_t kMostRecent = 8;
-constexpr std::string_view kWorkFolderPrefix = ".korvel-export-";
-
-// A shared drive lets go of the files of a killed converter a little later.
-void remove_work_folder(const fs::path& folder) {
-    for (int attempt = 0; attempt < 30; ++attempt) {
-        std::error_code failure;
-        fs::remove_all(folder, failure);
-        if (!failure) return;
-        base::sleep_ms(100);
-    }
-    base::log_warn("выгрузка: рабочая папка не удалилась");
-}
-
-// Held while an export works: other accounts and computers may record into the same folder.
-constexpr const char* kLockFile = "lock";
-
-base::Fd lock_work_folder(const fs::path& folder) {
-    base::Fd lock(::open((folder / kLockFile).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (lock) ::flock(lock.get(), LOCK_EX);
-    return lock;
-}
-
-bool is_somebodys(const fs::path& folder) {
-    const base::Fd lock(::open((folder / kLockFile).c_str(), O_RDWR | O_CLOEXEC));
-    if (!lock) return errno == EACCES;
-    return ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-}
-
-// What an export of this run has at work may be spared.
-void remove_leftovers(const fs::path& parent, bool spare_ours = false) {
-    const std::string ours = fmt::format("{}{}-", kWorkFolderPrefix, ::getpid());
-    for (const fs::path& entry : base::entries_of(parent)) {
-        const std::string name = entry.filename();
-        if (!name.starts_with(kWorkFolderPrefix) || !base::is_folder(entry)) continue;
-        if ((spare_ours && name.starts_with(ours)) || is_somebodys(entry)) continue;
-        base::log_info("выгрузка: убираю брошенные куски прошлой выгрузки");
-        remove_unfinished_copy(entry);
-        remove_work_folder(entry);
-    }
-}
 
 // The disks may have changed while the export waited.
-Result<Workshop> open_workshop(const Export& work, uint64_t id) {
-    auto converter = ffmpeg::ffmpeg_path();
-    if (!converter) return base::fail_text(ffmpeg::kConverterMissing);
-    remove_leftovers(work.work_parent);
+Result<record_files::WorkFolder> make_work_folder(const Export& work) {
     if (auto room = check_room(work); !room) return base::pass(room);
     if (!base::is_folder(work.destination.folder)) return base::fail_text(kExportDirNotWritable);
-    const fs::path folder = work.work_parent / fmt::format("{}{}-{}", kWorkFolderPrefix, ::getpid(), id);
-    if (auto made = base::make_private_folder(folder); !made) {
-        base::log_warn("выгрузка: рабочая папка не создалась: {}", made.error().text);
-        return base::fail_text(ffmpeg::kFolderNotWritable);
-    }
-    return Workshop{*converter, folder};
+    auto folder = record_files::WorkFolder::make(work.work_parent);
+    if (folder) return folder;
+    base::log_warn("выгрузка: рабочая папка не создалась: {}", folder.error().text);
+    return base::fail_text(ffmpeg::kFolderNotWritable);
 }
 
 // What a disk refuses at the end isn't lost: it goes where exports usually go, else beside its video.
@@ -99,12 +49,12 @@ Rendered deliver(const fs::path& result, const Export& work, const NoteOutput& n
     return wanted;
 }
 
-Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& cancel, Progress& progress,
+Rendered carry_out(const Export& work, const base::CancelFlag& cancel, Progress& progress,
                    const ExportQueue::Hooks& hooks) {
-    auto shop = open_workshop(work, id);
-    if (!shop) return {base::pass(shop)};
-    base::ScopeGuard clear_up([&] { remove_work_folder(shop->folder); });
-    const base::Fd lock = lock_work_folder(shop->folder);
+    auto converter = ffmpeg::ffmpeg_path();
+    if (!converter) return {base::fail_text(ffmpeg::kConverterMissing)};
+    auto folder = make_work_folder(work);
+    if (!folder) return {base::pass(folder)};
     std::mutex telling;  // picture and sound are made side by side
     auto gate = [&] {
         std::lock_guard lock(telling);
@@ -112,8 +62,8 @@ Rendered carry_out(const Export& work, uint64_t id, const base::CancelFlag& canc
         progress.wait_for(reason);
         return reason;
     };
-    shop->control = {.cancel = cancel, .gate = gate, .background = true};
-    Rendered rendered = render(work, *shop, encoders_for(work.job), [&](double done) {
+    const Workshop shop{*converter, folder->path(), {.cancel = cancel, .gate = gate, .background = true}};
+    Rendered rendered = render(work, shop, encoders_for(work.job), [&](double done) {
         std::lock_guard lock(telling);
         progress.reach(done);
     });
@@ -153,11 +103,6 @@ Json failure_event(uint64_t id, const Rendered& rendered, const Progress& progre
 }
 
 }  // namespace
-
-void remove_abandoned_work() {
-    for (const fs::path& parent : {record_files::editing_dir(), screenrec::recordings_dir(config::load())})
-        remove_leftovers(parent, true);
-}
 
 ExportQueue::ExportQueue(Hooks hooks) : hooks_(std::move(hooks)) {}
 
@@ -251,8 +196,7 @@ Json ExportQueue::run(const Entry& entry) {
     });
     const int64_t started = base::steady_millis();
     Rendered rendered{base::fail_text(base::kInternalError)};
-    base::run_guarded("kv-export",
-                      [&] { rendered = carry_out(work, entry.id, entry.cancel, progress, hooks_); });
+    base::run_guarded("kv-export", [&] { rendered = carry_out(work, entry.cancel, progress, hooks_); });
     if (!rendered.file) return failure_event(entry.id, rendered, progress);
     record_files::remember_export(work.key, *rendered.file);
     return done_event(entry.id, work.key, rendered, (base::steady_millis() - started) / 1000);

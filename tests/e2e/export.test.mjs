@@ -29,7 +29,7 @@ test('an export outlives neither a kill nor quitting, and the next one is whole'
 
   const start = () => Korvel.start(t, { home, settings: { video: { export_dir: out } }, env: { PATH: `${bin}:${process.env.PATH}` } });
   const job = plainJob(key, 192, 96, [[1000, 1100], [3000, 3100]]);
-  const workFolders = (app) => readdirSync(app.path('Правка видео')).filter((name) => name.startsWith('.korvel-export-'));
+  const workFolders = (app) => readdirSync(app.path('Правка видео')).filter((name) => name.startsWith('.korvel-'));
   async function startHeld(app) {
     rmSync(pidFile, { force: true });
     writeFileSync(hold, '');

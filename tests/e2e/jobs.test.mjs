@@ -281,17 +281,16 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   await first.event('job:stage', ({ stage, pct }) => stage === 'compress' && pct > 0);
   const before = await first.record(file);
   await kill(first);
-  const { size, mtimeNs } = statSync(file, { bigint: true });
-  const unfinished = [{ src: file, part: join(first.home, 'media/V_compressed.part.mp4'), height: 720, stamp: `${size}:${mtimeNs}` }];
+  const unfinished = [{ src: file, part: '', height: 720 }];
   assert.deepEqual(JSON.parse(first.read('compressing.json')), unfinished);
 
   const second = await start(t, { home: first.home });
   await second.event('job:start');
   await kill(second);
   assert.deepEqual(JSON.parse(second.read('compressing.json')), unfinished);
-  // A whole copy, but of what was there before: it takes nothing's place. What can't be compressed is tried once.
+  // Left by an earlier version. What can't be compressed is tried once.
   const sound = second.media('B.wav');
-  const copy = { src: sound, part: `${sound}.part.mp4`, height: 720, stamp: '5:7' };
+  const copy = { src: sound, part: `${sound}.part.mp4`, height: 720 };
   cpSync(sound, copy.part);
   second.write('compressing.json', JSON.stringify([copy, ...unfinished]));
 
@@ -299,6 +298,7 @@ test('a compression that a crash ended goes on at the next start', async (t) => 
   await third.event('job:error', ({ key }) => key === sound);
   await third.event('job:done');
   assert.deepEqual(await third.windows(), []);
+  await until(() => !readdirSync(join(first.home, 'media')).some((name) => name.startsWith('.')), 'what the killed ones left to go');
   assert.match(third.log(), /задача: в очередь ‹....›\.mkv \(resume\)/);
   const record = await third.record(file);
   assert.deepEqual([record.utterances, record.names, record.created_at], [before.utterances, before.names, before.created_at]);

@@ -162,7 +162,7 @@ test('a video that its disk cannot hold is told about, and waits', async (t) => 
   writeFileSync(join(bin, 'ffprobe'), `#!/bin/sh\nexec ${which('ffprobe')} "$@"\n`, { mode: 0o755 });
   writeFileSync(join(bin, 'ffmpeg'), `#!/bin/sh
     for last; do :; done
-    case "$(readlink "\${last#file:}")" in ${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
+    case "$(readlink -f "\${last#file:}")" in ${stick}/*) echo 'av_interleaved_write_frame(): File too large' >&2; exit 1;; esac
     exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
   const env = { PATH: `${bin}:${process.env.PATH}` };
   const app = await start(t, { dir: stick }, { home, env });

@@ -52,10 +52,11 @@ protected:
 
 TEST_F(Log, LinesAreDatedMaskedAndWhole) {
     base::log_info("проверка: token=abcdefghij /home/anna/Анна.mp4");
-    base::log_warn("вторая {}", 2);
-    EXPECT_THAT(read(file), testing::MatchesRegex(
-                                "[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
-                                "проверка: token=\\*\\*\\* ‹[0-9a-f]{4}›.mp4\n.*Z \\[WARN\\] вторая 2\n"));
+    base::log_warn("вторая\n\x1b[2J\xC2\x9B{}", 2);
+    EXPECT_THAT(read(file),
+                testing::MatchesRegex(
+                    "[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}Z \\[INFO\\] "
+                    "проверка: token=\\*\\*\\* ‹[0-9a-f]{4}›.mp4\n.*Z \\[WARN\\] вторая  \\[2J 2\n"));
 
     std::filesystem::remove_all(home / "logs");
     std::vector<std::jthread> writers;

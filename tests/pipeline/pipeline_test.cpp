@@ -119,14 +119,13 @@ TEST(Corrections, OfTheFirstVersionsCountWithoutTheirMark) {
 }
 
 TEST(Compression, NamesStayShortFragments) {
-    EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->name, "a.b_small.mp4");
-    EXPECT_EQ(copy_names("/f/a.b.mkv", "_small")->part, "a.b_small.part.mp4");
+    EXPECT_EQ(copy_name("/f/a.b.mkv", "_small"), "a.b_small.mp4");
     // "/proc" refuses such names like a memory stick.
-    EXPECT_EQ(copy_names("/proc/a.mkv", " 16:9")->name, "a 16_9.mp4");
-    EXPECT_LE(copy_names("/f/" + std::string(250, 'x') + ".mkv", "_сжатый")->part.size(), 255u);
+    EXPECT_EQ(copy_name("/proc/a.mkv", " 16:9"), "a 16_9.mp4");
+    EXPECT_LE(copy_name("/f/" + std::string(250, 'x') + ".mkv", "_сжатый")->size(), 255u);
     for (const char* suffix :
          {"", " ", "/../x", "a\\b", "a\nb", "_a_suffix_that_is_longer_than_forty_letters"})
-        EXPECT_FALSE(copy_names("/f/a.mkv", suffix)) << suffix;
+        EXPECT_FALSE(copy_name("/f/a.mkv", suffix)) << suffix;
 }
 
 class Jobs : public TempHome {

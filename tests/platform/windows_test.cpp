@@ -9,7 +9,9 @@
 #include "base/files.h"
 #include "desktop_session.h"
 #include "platform/desktop.h"
+#include "platform/media.h"
 #include "platform/web_view.h"
+#include "support/file_server.h"
 
 // After the test library, whose names its macros would break.
 #include <X11/extensions/shape.h>
@@ -173,6 +175,42 @@ TEST_F(Windows, AForeignPageHasNoWayIn) {
     ASSERT_TRUE(create_window(foreign));
     EXPECT_EQ(eval("sign-in", "typeof window.korvel + typeof window.webkit?.messageHandlers?.korvel"),
               "\"undefinedundefined\"");
+}
+
+TEST_F(Windows, AForeignPageSavesNoFile) {
+    FileServer server;
+    server.put("/", "");
+    server.once("/",
+                FileServer::answer(200, "theirs", "Content-Disposition: attachment; filename=theirs\r\n"));
+    WindowOptions foreign = options("sign-in");
+    foreign.foreign_address = server.host + "/";
+    ASSERT_TRUE(create_window(foreign));
+    ASSERT_TRUE(DesktopSession::wait([&] { return !server.requests().empty(); }));
+    DesktopSession::pause(500);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(std::getenv("HOME")))
+        EXPECT_FALSE(entry.path().filename().native().starts_with("theirs")) << entry.path();
+}
+
+// A film may name addresses, too.
+TEST_F(Windows, APageReachesNoServerOfThisComputerButOurOwn) {
+    set_page_service({[](std::string_view) {
+                          return PageFile{
+                              "<!doctype html><meta http-equiv=Content-Security-Policy "
+                              "content=\"connect-src http://127.0.0.1:*\">",
+                              "text/html"};
+                      },
+                      [](PageCall call) { run_page_api(call); }});
+    open(options("main"));
+    FileServer other;
+    for (const auto& [address, outcome] :
+         {std::pair(media_root(), "\"reached\""), {other.host, "\"refused\""}}) {
+        eval("main",
+             fmt::format("void (window.outcome = '', fetch('{}/x', {{mode: 'no-cors'}}).then(() => outcome = "
+                         "'reached', () => outcome = 'refused'))",
+                         address));
+        EXPECT_TRUE(eval_until("main", "outcome", outcome)) << address;
+    }
+    EXPECT_THAT(other.requests(), testing::IsEmpty());
 }
 
 TEST_F(Windows, CloseIsAskedForAndTheLastWindowIsReported) {

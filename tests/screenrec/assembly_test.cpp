@@ -1,5 +1,11 @@
 #include "screenrec/assembly.h"
 
+#include <linux/capability.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <map>
 
 #include "audio_in/audio_in.h"
@@ -79,7 +85,7 @@ protected:
         const char* with_names = R"sh(
         for file; do
             shift
-            [ -h "${file#file:}" ] && file=file:$(readlink "${file#file:}")
+            [ -h "${file#file:}" ] && file=file:$(readlink -f "${file#file:}")
             set -- "$@" "$file"
         done)sh";
         const fs::path file = home / "bin" / tool;
@@ -141,6 +147,33 @@ TEST_F(Assembling, PutsEverythingOnOneTimeline) {
     EXPECT_EQ(media::names_in(companion_dir(video)).size(), 2u);
 }
 
+// Other accounts may record the same, and lay links and pipes under every name that they can foretell.
+TEST_F(Assembling, InASharedFolderNobodyElseComesNearTheUnfinishedVideo) {
+    add_camera();
+    stand_in("ffmpeg", R"sh(
+        for last; do :; done
+        last=${last#file:}
+        case "$last" in $home/videos/*)
+            [ $(stat -c %a "${last%/*}") = 700 ] || exit 1
+            [ -e $home/videos/r.mp4 ] || echo theirs >$home/videos/r.mp4
+        esac
+        exec $real "$@")sh");
+    for (bool one_file : {false, true}) {
+        fs::copy(work, home / "spare");
+        recording.one_file = one_file;
+        const fs::path video = assemble_recording(recording).value();
+        EXPECT_THAT(video.filename(), one_file ? "r (3).mp4" : "r (2).mp4");
+        EXPECT_EQ(base::size_of(recording.target), 7u);
+        EXPECT_THAT(media::names_in(work), IsEmpty());
+        fs::remove(work);
+        fs::rename(home / "spare", work);
+    }
+    fs::create_symlink(videos / "r (2).mp4", videos / "s.mp4");
+    EXPECT_FALSE(extract_audio_tracks(videos / "s.mp4")) << "it may lead to what only the user can read";
+    EXPECT_EQ(recover_video(record(), recording.base, videos / "s.mp4")["video"],
+              (videos / "s (2).mp4").native());
+}
+
 TEST_F(Assembling, ABrokenSegmentCostsOnlyItself) {
     recording.mic = recording.sys = std::nullopt;
     const fs::path second = recording.segments[1].file;
@@ -184,8 +217,6 @@ TEST_F(Assembling, AVideoThatComesOutShortLeavesItsSources) {
 TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
     add_camera();
     recording.one_file = true;
-    write(videos / ".r.stage.mp4", "stale");
-    write(videos / ".korvel/.r.stage.camera.json", "stale");
     fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording));
     EXPECT_THAT(media::names_in(videos), UnorderedElementsAre("r.mp4"));
@@ -210,16 +241,25 @@ TEST_F(Assembling, OneFileHasTheCameraInItsCorner) {
 TEST_F(Assembling, AFailedBurnInKeepsTheCamera) {
     add_camera();
     recording.one_file = true;
-    write(videos / ".r.stage.burn.part/in the way", "");
+    stand_in("ffmpeg", R"sh(
+        case "$*" in *overlay*) exit 1;; esac
+        exec $real "$@")sh");
     fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording));
-    EXPECT_EQ(read_camera_meta(camera_companion_paths(recording.target).description)->offset_ms, 1000);
+    const fs::path description = camera_companion_paths(recording.target).description;
+    EXPECT_EQ(read_camera_meta(description)->offset_ms, 1000);
     EXPECT_THAT(media::names_in(work), IsEmpty());
+    auto placed_at = [](const fs::path& file) {
+        struct stat status {};
+        ::stat(file.c_str(), &status);
+        return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+    };
+    EXPECT_LE(placed_at(description), placed_at(recording.target))
+        << "a kill in between would cost the camera";
 
     // And where it can't even be put beside the video, its segments stay.
     fs::copy(home / "spare", work);
     recording.target = videos / "s.mp4";
-    write(videos / ".s.stage.burn.part/in the way", "");
     write(videos / ".korvel/s.camera.mp4/in the way", "");
     ASSERT_TRUE(assemble_recording(recording));
     EXPECT_THAT(media::names_in(work), UnorderedElementsAre("r.camera.1.mp4", "r.camera.2.mp4"));
@@ -247,6 +287,34 @@ TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
     }
 }
 
+// While it lives this thread makes files in another's name, as a disk may that knows no owners.
+// Only root can.
+class ForeignName {
+public:
+    ForeignName() {
+        ::setfsuid(1001);
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2];
+        ::syscall(SYS_capget, &header, rights);
+        for (auto& half : rights) half.effective = half.permitted;  // it still goes everywhere
+        ::syscall(SYS_capset, &header, rights);
+    }
+    ~ForeignName() { ::setfsuid(::getuid()); }
+};
+
+TEST_F(Assembling, RecoveryKnowsItsVideoOnADiskThatKnowsNoOwners) {
+    if (::getuid() != 0) GTEST_SKIP();
+    film(recording.target, 50, "160x120");
+    recording.duration_ms = 4000;
+    auto is_known = [&] {
+        const ForeignName foreign;
+        return is_assembled(recording).value();
+    };
+    EXPECT_FALSE(is_known()) << "another account's";
+    ASSERT_EQ(::chown(recording.target.c_str(), 1001, 1001), 0);
+    EXPECT_TRUE(is_known());
+}
+
 TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
     add_camera();
     // The filters lagged behind their clean copy, and another video has the name.
@@ -272,7 +340,7 @@ TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
         esac)sh");
 
     Json stored = record();
-    for (const char* part : {".r.mp4.part", ".r.mp4.part", ".r.camera.mp4.part"}) {
+    for (const char* part : {"/video.mp4", "/video.mp4", "/camera.mp4"}) {
         write(home / "full", part);
         const Json members = recover_video(stored, recording.base, recording.target);
         EXPECT_EQ(members["video_tries"], 0) << part;
@@ -366,7 +434,10 @@ TEST_F(Assembling, OnlyWhatCannotBeReadIsGivenUpAfterThreeTries) {
         EXPECT_EQ(members.contains("video_pending"), again);
         stored.update(members);
     };
-    write(videos / ".r.mp4.part/in the way", "");
+    stand_in("ffmpeg", R"sh(
+        for last; do :; done
+        case "$last" in */video.mp4) exit 1;; esac
+        exec $real "$@")sh");
     for (int start = 0; start < 4; ++start) fail(true);
     for (const VideoSegment& segment : recording.segments) write(segment.file, std::string(5000, 'x'));
     for (bool again : {true, true, false}) fail(again);

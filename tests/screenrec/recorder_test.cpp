@@ -32,6 +32,16 @@ int child_with(const std::string& text) {
     return 0;
 }
 
+// Its command line doesn't name it.
+int child_that_writes(const fs::path& file) {
+    std::error_code gone;
+    for (const auto& entry : fs::directory_iterator("/proc"))
+        for (const fs::path& open : base::entries_of(entry.path() / "fd"))
+            if (fs::read_symlink(open, gone) == file)
+                return base::parse_int<int>(entry.path().filename().native()).value_or(0);
+    return 0;
+}
+
 class Recording : public TempHome {
 protected:
     Recording() {
@@ -86,7 +96,7 @@ protected:
             eventually([&, before = turns.load()] { return turns >= before + 2 || recorder->wants_stop(); }));
     }
     void signal_converter(int segment, int signal) {
-        const int pid = child_with(video_segment_path(plan.base, static_cast<uint32_t>(segment)));
+        const int pid = child_that_writes(video_segment_path(plan.base, static_cast<uint32_t>(segment)));
         ASSERT_GT(pid, 0);
         ::kill(pid, signal);
     }

@@ -1,5 +1,7 @@
 #include "screenrec/screenrec.h"
 
+#include <sys/stat.h>
+
 #include "screenrec/cursor_trail.h"
 #include "screenrec/filming.h"
 #include "screenrec/media.h"
@@ -114,6 +116,18 @@ TEST_F(Files, OldCompanionsMoveButNeverOverNewOnes) {
     EXPECT_EQ(read(folder / ".korvel/Clip.sys.m4a"), "new");
 }
 
+// In a shared folder another account may lay a link to one that only the user may enter.
+TEST_F(Files, AMereStartOpensNoFolderOfTheUsers) {
+    const fs::path folder = default_recordings_dir(), own = home / "private";
+    for (const fs::path& file : {folder / "Clip.mp4", folder / "Clip.mic.m4a", own / "letter"})
+        write(file, "");
+    fs::permissions(folder, fs::perms::owner_all | fs::perms::group_all | fs::perms::set_gid);
+    fs::create_directory_symlink(own, folder / ".korvel");
+    migrate_companions();
+    EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);
+    EXPECT_THAT(media::names_in(own), UnorderedElementsAre("letter"));
+}
+
 TEST_F(Files, TheCameraDescriptionIsReadStrictly) {
     auto accepted = [&](const std::string& text) {
         write(home / "c.json", text);
@@ -127,6 +141,9 @@ TEST_F(Files, TheCameraDescriptionIsReadStrictly) {
           text + std::string(5000, ' '), std::string(R"({"w":1280,"h":720,"offset_ms":12.5})"),
           std::string("[]")})
         EXPECT_FALSE(accepted(wrong)) << wrong;
+    fs::remove(home / "c.json");
+    ASSERT_EQ(::mkfifo((home / "c.json").c_str(), 0600), 0);
+    EXPECT_FALSE(read_camera_meta(home / "c.json")) << "nobody ever writes into it";
 }
 
 }  // namespace

@@ -73,6 +73,8 @@ protected:
 
 TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
     write(home / "apps/.korvel.update/half", "of an installation that was killed");
+    write(home / "apps/theirs/ffmpeg", "another account's");
+    fs::create_directory_symlink("theirs", home / "apps/.korvel.old");
     auto done = updater::install(pack({{"korvel/korvel"},
                                        {"korvel/package.txt"},
                                        version("99.0.0\n"),
@@ -80,9 +82,9 @@ TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
                                        {"korvel/b", "resources/a"}}),
                                  folder);
     ASSERT_TRUE(done) << done.error().text;
-    EXPECT_THAT(all_files(),
-                testing::ElementsAre("b=new", "korvel=new", "notes of the user=old", "package.txt=new",
-                                     "resources/a=new", "version.txt=99.0.0\n"));
+    EXPECT_THAT(all_files(), testing::ElementsAre("../theirs/ffmpeg=another account's", "b=new", "korvel=new",
+                                                  "notes of the user=old", "package.txt=new",
+                                                  "resources/a=new", "version.txt=99.0.0\n"));
 }
 
 TEST_F(InstallTest, WhatIsRefusedChangesNothing) {

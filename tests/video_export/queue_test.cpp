@@ -1,13 +1,9 @@
-#include <fcntl.h>
-#include <sys/file.h>
-
 #include "base/hash.h"
 #include "config/config.h"
 #include "platform/volumes.h"
 #include "record_files/exports.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
-#include "video_export/abandoned.h"
 #include "video_export/exporting.h"
 #include "video_export/progress.h"
 #include "video_export/render.h"
@@ -113,7 +109,6 @@ TEST_F(QueueTest, QuitGoesOnWhenTheExportDoesNotEnd) {
 
 TEST_F(QueueTest, FailureIsNeverCalledDone) {
     write(out / "clip.mp4", "the old file");
-    write(video.parent_path() / ".korvel-export-1-1/v0000.mp4", "left by a kill");
     const std::pair<const char*, const char*> cases[] = {
         {"echo 'No space left on device' >&2; exit 1", "Кончилось место на диске."},
         {"sed -i 's/end_frame=30/end_frame=20/' g0000.txt",
@@ -145,14 +140,17 @@ TEST_F(QueueTest, TheRecordAndItsVideoMayGoMeanwhile) {
     EXPECT_THAT(record_files::record_exports(key), IsEmpty());
 }
 
-TEST_F(QueueTest, AccountsThatShareAFolderLeaveEachOthersExportsAlone) {
-    const fs::path theirs = video.parent_path() / ".korvel-export-1-1";
-    write(theirs / "lock", "");
-    const base::Fd held(::open((theirs / "lock").c_str(), O_RDWR | O_CLOEXEC));
-    ASSERT_EQ(::flock(held.get(), LOCK_EX), 0);
-    before_pieces("flock -n lock true && exit 1");  // ours is locked as well
-    EXPECT_EQ(wait_for(start(job()))["state"], "done") << log();
-    EXPECT_EQ(fs::remove_all(theirs), 2u);
+// Filters can run commands.
+TEST_F(QueueTest, AnotherAccountCannotLayItsFiltersUnderAnExport) {
+    const fs::path trap = video.parent_path() / fmt::format(".korvel-export-{}-1", ::getpid());
+    write(trap / "list.txt", "theirs");
+    before_pieces("here=$(pwd -P); mv \"$here\" \"$here-\"; cp -r " + trap.native() + " \"$here\"");
+    EXPECT_EQ(Frames(exported(job())).count(), 30);
+    for (const fs::path& entry : base::entries_of(video.parent_path())) {
+        if (entry == video) continue;
+        EXPECT_EQ(read(entry / "list.txt"), "theirs");
+        fs::remove_all(entry);
+    }
 }
 
 TEST_F(QueueTest, AnExportHasTheGroupOfItsSharedFolder) {
@@ -288,21 +286,6 @@ TEST_F(QueueTest, MemoryStickNeedsRoomForTheResultOnly) {
     EXPECT_TRUE(video_export::check_room(work));
     work.probe.file_size = free;
     EXPECT_THAT(video_export::check_room(work).error().text, StartsWith("Не хватает места"));
-}
-
-TEST_F(QueueTest, StartAfterAKillFindsHalfACopyOnAnotherVolume) {
-    const fs::path far = fs::path("/dev/shm") / ("korvel-test-" + base::random_hex(8));
-    base::ScopeGuard clear_up([&] { fs::remove_all(far); });
-    fs::create_directory(far);
-    const fs::path folder = record_files::editing_dir() / ".korvel-export-1-1";
-    write(folder / "out.mp4", "the result");
-    auto start_anew = [&](const fs::path&) {
-        if (base::entries_of(far).empty()) return;  // not yet copied
-        video_export::remove_abandoned_work();
-        EXPECT_THAT(base::entries_of(far), IsEmpty());
-    };
-    EXPECT_FALSE(video_export::place_result(folder / "out.mp4", {far, "a.mp4"}, start_anew, {}));
-    EXPECT_FALSE(fs::exists(folder));
 }
 
 TEST(Progress, WaitingIsNoPartOfTheEstimate) {

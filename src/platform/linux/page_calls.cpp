@@ -10,6 +10,7 @@
 #include "platform/linux/object.h"
 #include "platform/linux/webkit.h"
 #include "platform/main_loop.h"
+#include "platform/media.h"
 #include "platform/web_view.h"
 
 namespace platform {
@@ -185,7 +186,13 @@ PageFile file_for(const std::string& path) {
         auto bytes = id ? byte_store().take(*id) : std::nullopt;
         return {bytes.value_or(""), "application/octet-stream"};
     }
-    return service().file ? service().file(path) : PageFile{};
+    PageFile file = service().file ? service().file(path) : PageFile{};
+    // Of this computer's servers a page reaches only our own.
+    if (file.type.starts_with("text/html")) {
+        const std::string root = media_root();
+        file.bytes = base::replace_all(file.bytes, "http://127.0.0.1:*", root.substr(0, root.find('/', 7)));
+    }
+    return file;
 }
 
 void finish(WebKitURISchemeRequest* request, PageFile file) {

@@ -40,6 +40,10 @@ std::filesystem::path& data_folder() {
     return *folder;
 }
 
+void refuse_download(WebKitWebContext*, WebKitDownload* download, gpointer) {
+    webkit_download_cancel(download);
+}
+
 WebKitWebContext* new_context(const std::filesystem::path& folder) {
     Object<WebKitWebsiteDataManager> data(
         folder.empty()
@@ -48,6 +52,8 @@ WebKitWebContext* new_context(const std::filesystem::path& folder) {
                                               (folder / "cache").c_str(), nullptr));
     WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data.get());
     webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+    // Without being asked the web view would save whatever a page sends.
+    g_signal_connect(context, "download-started", G_CALLBACK(refuse_download), nullptr);
     return context;
 }
 

@@ -1,0 +1,89 @@
+#include "record_files/work_folder.h"
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/disk.h"
+#include "base/process.h"
+#include "support/temp_home.h"
+
+namespace fs = std::filesystem;
+using record_files::WorkFolder;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+class WorkFolders : public TempHome {
+protected:
+    WorkFolders() {
+        write(users / "letter", "the user's");
+        fs::create_directory(shared);
+    }
+
+    // In one that anybody may write to, as other accounts do.
+    const fs::path shared = home / "shared", users = home / "private";
+};
+
+TEST_F(WorkFolders, LeadWhereTheyWereMadeWhoeverMovesThem) {
+    fs::path place;
+    {
+        const auto work = WorkFolder::make(shared);
+        ASSERT_TRUE(work) << work.error().text;
+        place = base::entries_of(shared).at(0);
+        EXPECT_EQ(fs::status(place).permissions(), fs::perms::owner_all);
+        fs::rename(place, shared / "moved");
+        fs::create_directory_symlink(users, place);
+        write(work->path() / "letter", "whole");
+        EXPECT_TRUE(
+            base::run_process({.program = "cp", .arguments = {"letter", "copy"}, .folder = work->path()}));
+        EXPECT_TRUE(base::move_durably(work->path() / "copy", shared / "done"));
+    }
+    EXPECT_EQ(read(shared / "done"), "whole");
+    EXPECT_EQ(read(users / "letter"), "the user's");
+    EXPECT_THAT(base::entries_of(shared), UnorderedElementsAre(shared / "done", place));
+}
+
+TEST_F(WorkFolders, OfAKilledRunGoAtTheNextStart) {
+    for (int run = 0; run < 2; ++run) {
+        const pid_t killed = ::fork();
+        if (killed == 0) {
+            auto work = WorkFolder::make(shared);
+            write(work->path() / "part", "half");
+            ::_exit(0);
+        }
+        ::waitpid(killed, nullptr, 0);
+    }
+    const auto left = base::entries_of(shared);
+    ASSERT_EQ(left.size(), 2u);
+    fs::remove_all(left[0]);
+    fs::rename(users, left[0]);
+    const auto ours = WorkFolder::make(shared);
+    record_files::remove_abandoned_work();
+    EXPECT_EQ(read(left[0] / "letter"), "the user's") << "somebody else has called it so";
+    EXPECT_FALSE(fs::exists(left[1]));
+    EXPECT_EQ(base::entries_of(shared).size(), 2u);
+    EXPECT_EQ(base::entries_of(data / "unfinished").size(), 1u);
+}
+
+// The notes were copied to a second one, and both work in the same shared folder.
+TEST_F(WorkFolders, OfAnotherComputerStayAsLongAsItWorks) {
+    const pid_t other = ::fork();
+    if (other == 0) {
+        auto work = WorkFolder::make(shared);
+        write(work->path() / "part", "half");
+        ::raise(SIGSTOP);
+        ::_exit(0);
+    }
+    ::waitpid(other, nullptr, WUNTRACED);
+    record_files::remove_abandoned_work();
+    ASSERT_EQ(base::entries_of(shared).size(), 1u);
+    EXPECT_EQ(read(base::entries_of(shared)[0] / "part"), "half");
+    ::kill(other, SIGKILL);
+    ::waitpid(other, nullptr, 0);
+    record_files::remove_abandoned_work();
+    EXPECT_TRUE(base::entries_of(shared).empty());
+}
+
+}  // namespace
