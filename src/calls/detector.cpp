@@ -18,6 +18,9 @@ namespace {
 // Calls may follow each other within two seconds, so whoever has a microphone is looked at in every turn.
 constexpr std::chrono::milliseconds kPeriod = 2s, kCallPeriod = 250ms;
 constexpr auto kStartWindow = 20s;
+constexpr auto kLongestBreak = 10min;
+constexpr auto kLongestHold = 60s;
+constexpr auto kLastSound = 2s;  // as late as a program is known to be silent
 
 }  // namespace
 
@@ -49,12 +52,13 @@ std::chrono::milliseconds Detector::check() {
     observe(settings);
     hear_answers(settings);
     follow_recording();
-    end_recording(settings);
+    end_recording();
     forget_ended();
     for (Followed* own : undecided()) decide(*own, settings);
     publish();  // first: the pages ask for it when a recording stops
-    stop_ended();
-    calls_.listen_ahead(is_listening_ahead(settings));
+    const bool listens_on = is_listening_ahead(settings);
+    stop_ended(listens_on);
+    calls_.listen_ahead(listens_on);
     const bool may_call = std::ranges::any_of(followed_, [](const Followed& own) {
         return own.selected && own.call.microphone().state() != MicrophoneUse::unused;
     });
@@ -63,18 +67,15 @@ std::chrono::milliseconds Detector::check() {
 
 void Detector::observe(const base::Json& settings) {
     const SoundUse use = sound_();
-    const Instant last_check = std::exchange(now_, calls_.services.now());
-    if (!first_check_) first_check_ = now_;
+    last_check_ = std::exchange(now_, calls_.services.now());
+    if (!first_check_) first_check_ = last_check_ = now_;
     for (const auto& [id, holder] : use.programs) {
         Followed* last = call_of(id);
-        if (last && !last->call.is_followed_by(holder, now_)) continue;
-        if (last) last->replaced = true;
-        followed_.push_back({.call = ProgramCall(id, holder, std::max(last_check, *first_check_))});
+        if (!last)
+            followed_.push_back({.call = ProgramCall(id, holder, last_check_)});
+        else if (last->call.is_followed_by(holder, now_) || has_fallen_silent(*last))
+            succeed(*last);
     }
-    std::erase_if(refused_, [&](const std::string& id) {
-        auto holder = use.programs.find(id);
-        return holder == use.programs.end() || !holder->second.output;
-    });
     for (Followed& own : followed_) {
         ProgramCall& call = own.call;
         if (own.replaced) continue;
@@ -83,10 +84,26 @@ void Detector::observe(const base::Json& settings) {
         const bool was_tentative = call.is_tentative();
         auto holder = use.programs.find(call.app.id);
         own.selected = rule_for_app(settings, call.app.id) != CallRule::off;
-        call.heard_silence = call.browser && calls_.hears_silence(call.begun());
         call.see(holder == use.programs.end() ? AudioHolder{} : holder->second, use, own.selected, now_);
         if (was_tentative && !call.is_tentative()) own.decided = false;
+        if (call.microphone().state() != MicrophoneUse::held) own.unsure = false;
     }
+}
+
+void Detector::succeed(Followed& last) {
+    last.replaced = true;
+    const bool was_stopped = last.recording > 0 && &last != recorded_;  // by hand
+    const bool is_unwanted = last.declined || was_stopped || (last.unsure && last.recording == 0);
+    const bool goes_on = last.call.microphone().state() == MicrophoneUse::held;
+    followed_.push_back({.call = last.call.next(last_check_), .unsure = goes_on && is_unwanted});
+}
+
+// Some programs hold everything all day: what is said there after a long break is another call.
+bool Detector::has_fallen_silent(const Followed& own) const {
+    const Instant since = now_ - kLongestBreak;
+    if (!own.call.is_noticed() || own.call.microphone().state() != MicrophoneUse::held) return false;
+    auto running = &own == recorded_ ? calls_.recording() : nullptr;
+    return own.call.is_quiet_since(since) && (!running || running->user_spoke.load() < since);
 }
 
 void Detector::hear_answers(const base::Json& settings) {
@@ -119,24 +136,37 @@ void Detector::follow_recording() {
         running->mutes.add(*mute);
     recorded_->decided = recorded_->answered = true;
     if (call.is_noticed())
-        running->doubt(call.may_be_over_since(), call.is_silent_after_hanging_up());
+        running->doubt(may_be_over_since(call), call.has_hung_up());
     else
         recorded_ = nullptr;  // it may come to nothing
 }
 
-// Also when the next call begins: whoever presses the key then means that one. What is heard since the
-// program let go waits when that may be the beginning of a call that is recorded unasked.
-void Detector::end_recording(const base::Json& settings) {
+// Also when the next call begins: whoever presses the key then means that one.
+void Detector::end_recording() {
     if (!recorded_) return;
     const ProgramCall& call = recorded_->call;
-    const bool next_waits = call.has_hung_up() && !undecided().empty();
-    const bool next_begins =
-        call.is_silent_after_hanging_up() && std::ranges::any_of(followed_, &Followed::may_come);
+    const bool next_waits = std::ranges::any_of(undecided(), [&](const Followed* other) {
+        return call.has_hung_up() || call.is_quiet_since(other->call.begun() + kLastSound);
+    });
+    const bool next_begins = call.has_hung_up() && std::ranges::any_of(followed_, &Followed::may_come);
     if (!recorded_->replaced && !call.is_over(now_) && !next_waits && !next_begins) return;
-    if (call.microphone().let_go() && !next_waits && is_listening_ahead(settings)) return;
     base::log_info("созвон {} кончился — останавливаю запись", call.app.id);
+    if (call.microphone().state() == MicrophoneUse::held && !recorded_->replaced) succeed(*recorded_);
+    last_recorded_ = {call.app.id, call.microphone().let_go().value_or(now_)};
     ended_ = recorded_->recording;
     recorded_ = nullptr;
+}
+
+// A program that keeps its microphone is in its call no more when nobody is heard there while another begins.
+std::optional<Instant> Detector::may_be_over_since(const ProgramCall& call) const {
+    if (auto since = call.may_be_over_since()) return since;
+    for (const Followed& other : followed_) {
+        const bool begins = other.call.may_become_one() || (other.call.is_noticed() && other.selected);
+        if (begins && !other.decided && !other.replaced &&
+            call.is_quiet_since(other.call.begun() + kLastSound))
+            return other.call.begun();
+    }
+    return std::nullopt;
 }
 
 // It may have begun; or the user was muted before anything was decided, which shows within seconds.
@@ -145,8 +175,8 @@ bool Detector::Followed::may_come() const {
            (call.is_noticed() && selected && !decided && call.microphone().let_go() && !call.has_hung_up());
 }
 
-void Detector::stop_ended() {
-    if (ended_) calls_.stop(*ended_);
+void Detector::stop_ended(bool listens_on) {
+    if (ended_) calls_.stop(*ended_, listens_on);
     ended_.reset();
 }
 
@@ -161,8 +191,6 @@ void Detector::forget_ended() {
         const Followed ended = *own;
         own = followed_.erase(own);
         if (!ended.call.is_noticed() || ended_ == ended.recording) continue;
-        if (ended.call.browser && !ended.call.fell_silent() && (ended.declined || ended.recording > 0))
-            refused_.insert(ended.call.app.id);
         tell_end(ended.call.app);
     }
 }
@@ -197,12 +225,11 @@ void Detector::decide(Followed& own, const base::Json& settings) {
     }
     const CallApp& app = own.call.app;
     const CallRule rule = rule_for_app(settings, app.id);
-    const std::string doubt = rule == CallRule::ask ? "" : doubt_about(own.call);
+    const std::string doubt = rule == CallRule::ask ? "" : doubt_about(own);
     const bool asks = rule == CallRule::ask || !doubt.empty();
     if (asks && is_newer_offered(own.call)) return;
 
     own.decided = true;
-    refused_.erase(app.id);
     base::log_info("созвон обнаружен: {} ({}), правило «{}»", app.name, app.id, rule_name(rule));
     if (auto until = snoozed_until(settings, app.id))
         return base::log_info("созвон {}: пауза до {} — не спрашиваю и не пишу", app.name,
@@ -220,11 +247,12 @@ bool Detector::was_at_start(const ProgramCall& call) const {
 }
 
 // Why it is asked about, although it should be recorded unasked.
-std::string Detector::doubt_about(const ProgramCall& call) const {
+std::string Detector::doubt_about(const Followed& own) const {
+    const ProgramCall& call = own.call;
     const std::string& name = call.app.name;
     if (was_at_start(call)) return name + " шёл уже при запуске программы — спрашиваю, а не пишу молча";
     if (call.is_tentative()) return name + " пока молчит — спрашиваю; зазвучит — начну по правилу";
-    if (refused_.contains(call.app.id)) return name + ": возможно, это тот, что писать не надо, — спрашиваю";
+    if (own.unsure) return name + ": возможно, это тот, что писать не надо, — спрашиваю";
     return "";
 }
 
@@ -240,25 +268,31 @@ void Detector::withdraw_other_offers(const Followed& shown) {
         if (&own != &shown && own.is_offered()) own.asked = own.decided = false;
 }
 
+// Who was recording a call hears the question again when he takes it up after a while: from outside that
+// looks like the next call in the same program.
+bool Detector::may_go_on(const ProgramCall& call) const {
+    const auto& [id, ended] = last_recorded_;
+    return id == call.app.id && call.begun() - ended < kLongestHold;
+}
+
 // It takes seconds to know that it is a call, and people begin with who they are.
 bool Detector::is_listening_ahead(const base::Json& settings) const {
     return std::ranges::any_of(followed_, [&](const Followed& own) {
-        const std::string& id = own.call.app.id;
-        const CallRule rule = rule_for_app(settings, id);
-        return (own.may_come() || own.call.is_tentative()) &&
-               (rule == CallRule::audio || rule == CallRule::video) && !own.answered &&
-               !was_at_start(own.call) && !refused_.contains(id);
+        if (own.answered || !(own.may_come() || own.call.is_tentative() || own.is_offered())) return false;
+        const CallRule rule = rule_for_app(settings, own.call.app.id);
+        const bool records = rule == CallRule::audio || rule == CallRule::video;
+        return may_go_on(own.call) || (records && !was_at_start(own.call) && !own.unsure);
     });
 }
 
 void Detector::ask(Followed& own, CallRule rule) {
-    stop_ended();
+    const ProgramCall& call = own.call;
+    std::optional<NoticedCall> heard;
+    if (rule != CallRule::ask || may_go_on(call)) heard = {call.first_word(), {}, call.microphone().mutes()};
+    stop_ended(heard.has_value());
     withdraw_other_offers(own);
     own.asked = true;
-    const ProgramCall& call = own.call;
     calls_.set_detected(call.app, call.app);
-    std::optional<NoticedCall> heard;
-    if (rule != CallRule::ask) heard = {call.first_word(), {}, call.microphone().mutes()};
     calls_.offer(call.app, heard);
 }
 
@@ -285,7 +319,7 @@ const Detector::Followed* Detector::shown() const {
 
 void Detector::publish() {
     const Followed* seen = shown();
-    const ProgramCall* current = seen && !seen->call.is_silent_after_hanging_up() ? &seen->call : nullptr;
+    const ProgramCall* current = seen && !seen->call.has_hung_up() ? &seen->call : nullptr;
     if (!seen || seen->call.microphone().let_go())
         for (const Followed& own : followed_)
             if (own.call.may_become_one() && !own.call.has_hung_up()) current = &own.call;

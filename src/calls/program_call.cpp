@@ -12,9 +12,11 @@ constexpr auto kMicRecency = 5s, kOutputRecency = 20s;
 constexpr auto kHold = 6s, kJointHold = 20s;  // twice that in a browser, whose pages try the microphone out
 constexpr auto kSignal = 3s;                  // longer than what tells of a message
 constexpr auto kGoneGrace = 12s;
+constexpr auto kSameMoment = 500ms;
 constexpr auto kReopening = 1500ms;  // as long as programs take to change the device
 // Programs made of a browser close a call's output so late. What plays longer was never hung up.
 constexpr auto kLateOutput = 7s;
+constexpr auto kForeword = 3min;
 
 bool within(const std::optional<Instant>& seen, Instant now, Instant::duration time) {
     return seen && now - *seen <= time;
@@ -22,6 +24,10 @@ bool within(const std::optional<Instant>& seen, Instant now, Instant::duration t
 
 bool lasts(const std::optional<Instant>& since, Instant now, Instant::duration time) {
     return since && now - *since >= time;
+}
+
+bool has(const auto& all, const auto& one) {
+    return std::ranges::count(all, one) > 0;
 }
 
 void keep_since(std::optional<Instant>& since, bool holds, Instant now) {
@@ -36,19 +42,22 @@ void MicrophoneUse::see(const AudioHolder& holder, const SoundUse& use, bool in_
         see_held(holder, use, now);
     else if (state_ != unused)
         see_none(holder, use, in_call, now);
+    if (holder.browser && (state_ == unused || state_ == hung_up)) before_ = holder.playing;
     if (mute_) mutes_->add(*mute_);
     last_check_ = now;
 }
 
 void MicrophoneUse::see_held(const AudioHolder& holder, const SoundUse& use, Instant now) {
-    const bool let_go = state_ == away || state_ == hung_up;
-    if (let_go && lasts(away_since_, now, kReopening))
-        mute_ = {away_since_, last_check_};
+    if (has_let_go() && lasts(since_, now, kReopening))
+        mute_ = {since_, last_check_};
     else if (holder.muted)
         mute_ = mute_.value_or(audio_in::Pause{now, {}});
     else if (mute_)
         mute_->end = last_check_;
-    state_ = held;
+    if (std::exchange(state_, held) != held) since_ = now;
+    // A page may have opened its output for the call, and not used it yet.
+    if (!lasts(since_, last_check_, kReopening) && lasts(since_, now, kReopening))
+        std::erase_if(before_, [&](uint32_t stream) { return !has(holder.heard, stream); });
     let_go_.reset();
     microphone_ = holder.microphone;
     playing_ = holder.playing;
@@ -58,36 +67,57 @@ void MicrophoneUse::see_held(const AudioHolder& holder, const SoundUse& use, Ins
 void MicrophoneUse::see_none(const AudioHolder& holder, const SoundUse& use, bool in_call, Instant now) {
     if (state_ == held) {
         state_ = away;
-        away_since_ = now;
+        since_ = now;
     }
-    const bool is_settled = lasts(away_since_, now, kReopening);
-    const bool is_gone = use.restarts != restarts_ || std::ranges::count(use.microphones, microphone_) == 0;
-    if (!is_settled && is_gone) state_ = lost;
-    if (is_settled && state_ != lost) state_ = plays_on(holder) ? away : hung_up;
-
-    const bool is_muted = state_ == away && lasts(away_since_, now, kLateOutput);
+    const bool is_gone = use.restarts != restarts_ || !has(use.microphones, microphone_);
+    if (lasts(since_, now, kReopening)) {
+        if (state_ == away && !plays_on(holder)) state_ = hung_up;
+    } else if (is_gone) {
+        state_ = lost;
+    } else if (!lasts(since_, now, kSameMoment)) {
+        // Also what begins then: the tone of a call on hold, or the same output opened anew. Music that was
+        // mixed with a browser's call comes later.
+        playing_.insert(playing_.end(), holder.playing.begin(), holder.playing.end());
+    }
+    const bool is_muted = state_ == away && lasts(since_, now, kLateOutput);
     keep_since(let_go_, !in_call || !(is_muted || (state_ == lost && holder.output)), now);
-    if (!let_go_ && is_muted) mute_ = {away_since_, {}};
+    if (!let_go_ && is_muted) mute_ = {since_, {}};
 }
 
 bool MicrophoneUse::begins_anew(const AudioHolder& holder, Instant now) const {
-    const bool let_go = state_ == away || state_ == hung_up;
-    if (!holder.mic || !let_go_ || !let_go || !lasts(away_since_, now, kReopening)) return false;
+    if (holder.microphone.empty() || !let_go_ || !has_let_go() || !lasts(since_, now, kReopening))
+        return false;
     if (holder.microphone != microphone_) return false;  // a headset takes seconds to connect
-    const bool has_new_output = std::ranges::any_of(
-        holder.playing, [this](uint32_t stream) { return std::ranges::count(playing_, stream) == 0; });
-    return !plays_on(holder) || has_new_output;
+    // Who was on hold played until now; only another call plays something new beside the old.
+    if (!plays_on(holder)) return state_ == hung_up || !lasts(since_, last_check_, kReopening);
+    return std::ranges::any_of(
+        holder.playing, [this](uint32_t stream) { return !has(playing_, stream) && !has(before_, stream); });
 }
 
-// In a browser that may be any page.
+MicrophoneUse MicrophoneUse::next() const {
+    MicrophoneUse next;
+    next.before_ = before_;
+    return next;
+}
+
 bool MicrophoneUse::plays_on(const AudioHolder& holder) const {
-    return !holder.browser && std::ranges::any_of(holder.playing, [this](uint32_t stream) {
-        return std::ranges::count(playing_, stream) > 0;
-    });
+    return std::ranges::any_of(
+        holder.playing, [this](uint32_t stream) { return has(playing_, stream) && !has(before_, stream); });
+}
+
+bool MicrophoneUse::hears_others(const AudioHolder& holder) const {
+    return std::ranges::any_of(holder.heard, [this](uint32_t stream) { return !has(before_, stream); });
 }
 
 ProgramCall::ProgramCall(const std::string& id, const AudioHolder& holder, Instant last_check)
     : app{holder.name, id}, browser(holder.browser), last_check_(last_check) {}
+
+ProgramCall ProgramCall::next(Instant last_check) const {
+    ProgramCall next(app.id, {.name = app.name, .browser = browser}, last_check);
+    next.microphone_ = microphone_.next();
+    next.is_left_open_ = microphone_.state() == MicrophoneUse::held;
+    return next;
+}
 
 void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, bool selected, Instant now) {
     microphone_.see(holder, use, is_noticed(), now);
@@ -100,7 +130,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, bool selec
     keep_since(both_since_, holder.mic && holder.output, now);
     keep_since(missing_since_, !(used_mic && played), now);
     keep_since(silent_since_, !holder.output, now);
-    fell_silent_ = microphone_.let_go() && (fell_silent_ || silent_since_);
+    keep_since(quiet_since_, !microphone_.hears_others(holder), now);
     if (stage_ != certain) weigh(holder, selected && used_mic && played, now);
     last_check_ = now;
 }
@@ -112,22 +142,27 @@ bool ProgramCall::takes_part(const AudioHolder& holder) const {
 }
 
 // Who answers a voice message with one is in no call: there the others are heard, too. Some programs play
-// only while somebody speaks; browsers play on, if only silence, as long as they listen.
+// only while somebody speaks; others play on, if only silence, as long as they listen.
 void ProgramCall::weigh(const AudioHolder& holder, bool uses_both, Instant now) {
     const bool plays = !lasts(silent_since_, now, kReopening);
-    keep_since(heard_since_, uses_both && holder.output, now);
-    is_heard_ = active_since_ && (is_heard_ || (lasts(heard_since_, now, kSignal) && !heard_silence));
+    keep_since(plays_since_, uses_both && holder.output, now);
+    is_heard_ = active_since_ && (is_heard_ || !quiet_since_);
+    is_answer_ = active_since_ && (is_answer_ || (is_heard_ && lasts(plays_since_, now, kSignal)));
     if (!active_since_) first_word_ = last_check_;
-    keep_since(active_since_, uses_both && (plays || (is_heard_ && !browser)), now);
+    keep_since(active_since_, uses_both && (plays || (is_answer_ && !browser)), now);
+    // What was said that long before anybody else is heard belongs to no call.
+    if (active_since_ && !is_heard_) active_since_ = std::max(*active_since_, now - kForeword);
     notice(uses_both, now);
 }
 
 void ProgramCall::notice(bool uses_both, Instant now) {
     const int patience = browser ? 2 : 1;
-    if (lasts(active_since_, now, kHold * patience) && is_heard_ && !has_hung_up()) {
+    is_left_open_ = is_left_open_ && both_since_;
+    if (lasts(active_since_, now, kHold * patience) && is_answer_ && !has_hung_up()) {
         if (stage_ == unknown) begun_ = *active_since_;
         stage_ = certain;
-    } else if (stage_ == unknown && uses_both && lasts(both_since_, now, kJointHold * patience)) {
+    } else if (stage_ == unknown && uses_both && !is_left_open_ &&
+               lasts(both_since_, now, kJointHold * patience)) {
         begun_ = *both_since_;
         stage_ = tentative;
     }

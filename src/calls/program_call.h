@@ -13,15 +13,17 @@ public:
     enum State {
         unused,
         held,     // listening or muted
-        away,     // let go; the program may be changing the device, or it plays on
+        away,     // let go; the program may be changing the device, or it plays on: muted or on hold
         lost,     // unplugged, or gone with the sound server
-        hung_up,  // let go, and what it had played ended, too
+        hung_up,  // let go, and silent since then or later
     };
 
     // A call may go on without a microphone; whatever else the program did doesn't.
     void see(const AudioHolder& holder, const SoundUse& use, bool in_call, Instant now);
     // It was away for so long that it takes the microphone for another call.
     bool begins_anew(const AudioHolder& holder, Instant now) const;
+    MicrophoneUse next() const;                          // for that call
+    bool hears_others(const AudioHolder& holder) const;  // not only music from before
 
     State state() const { return state_; }
     std::optional<Instant> let_go() const { return let_go_; }  // since then its call may be over
@@ -32,13 +34,14 @@ public:
 private:
     void see_held(const AudioHolder& holder, const SoundUse& use, Instant now);
     void see_none(const AudioHolder& holder, const SoundUse& use, bool in_call, Instant now);
+    bool has_let_go() const { return state_ == away || state_ == hung_up; }
     bool plays_on(const AudioHolder& holder) const;
 
     State state_ = unused;
-    std::string microphone_;         // that it held last
-    std::vector<uint32_t> playing_;  // what it played then
-    int restarts_ = 0;               // of the sound server until then
-    Instant last_check_, away_since_;
+    Instant last_check_, since_;              // the microphone was taken or let go
+    std::string microphone_;                  // that it held last
+    std::vector<uint32_t> playing_, before_;  // what it played then, and what a browser played before that
+    int restarts_ = 0;                        // of the sound server until then
     std::optional<Instant> let_go_;
     std::optional<audio_in::Pause> mute_;
     std::shared_ptr<audio_in::PauseList> mutes_ = std::make_shared<audio_in::PauseList>();
@@ -56,11 +59,14 @@ public:
     bool is_followed_by(const AudioHolder& holder, Instant now) const {
         return is_noticed() && microphone_.begins_anew(holder, now);
     }
+    // Some programs hold their microphone all day. Nobody else was heard there since.
+    bool is_quiet_since(Instant instant) const { return quiet_since_ && *quiet_since_ <= instant; }
+    // The program's next call, in which somebody must be heard when it only goes on holding all.
+    ProgramCall next(Instant last_check) const;
 
     bool may_become_one() const { return active_since_ && !is_noticed(); }
     bool is_noticed() const { return stage_ != unknown; }
-    // It was selected in the middle of what must be a call: to be asked about, until the usual time has
-    // passed.
+    // It was selected in the middle of what must be a call, or nobody else is heard: to be asked about.
     bool is_tentative() const { return stage_ == tentative; }
     bool is_over(Instant now) const;
     bool uses_sound() const { return uses_sound_; }
@@ -73,13 +79,9 @@ public:
         return microphone_.let_go() ? microphone_.let_go() : silent_since_;
     }
     bool has_hung_up() const { return microphone_.state() == MicrophoneUse::hung_up; }  // that is certain
-    bool is_silent_after_hanging_up() const { return has_hung_up() && silent_since_; }  // in a browser, too
-    bool fell_silent() const { return fell_silent_; }  // since it let go: a page that plays later is another
 
     const CallApp app;
     const bool browser;
-
-    bool heard_silence = false;  // nothing else was heard from the computer since it began
 
 private:
     bool takes_part(const AudioHolder& holder) const;
@@ -88,15 +90,17 @@ private:
 
     enum { unknown, tentative, certain } stage_ = unknown;
     MicrophoneUse microphone_;
-    bool uses_sound_ = true, fell_silent_ = false;
+    bool uses_sound_ = true;
     Instant last_check_, begun_, first_word_;
     std::optional<Instant> mic_seen_, output_seen_;
-    std::optional<Instant> active_since_;   // it is selected and has used both lately
-    std::optional<Instant> heard_since_;    // it plays meanwhile
-    bool is_heard_ = false;                 // for longer than a signal, and not only silence
-    std::optional<Instant> both_since_;     // it uses both at once
-    std::optional<Instant> missing_since_;  // it hasn't used one of them lately
-    std::optional<Instant> silent_since_;   // it plays nothing
+    std::optional<Instant> active_since_;        // it is selected and has used both lately
+    std::optional<Instant> plays_since_;         // it plays meanwhile
+    bool is_heard_ = false, is_answer_ = false;  // it isn't silent, and plays for longer than a signal
+    bool is_left_open_ = false;                  // after its last call, it still holds all
+    std::optional<Instant> both_since_;          // it uses both at once
+    std::optional<Instant> missing_since_;       // it hasn't used one of them lately
+    std::optional<Instant> silent_since_;        // it plays nothing
+    std::optional<Instant> quiet_since_;         // or only silence
 };
 
 }  // namespace calls

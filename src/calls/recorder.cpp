@@ -243,6 +243,8 @@ void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress
 
 bool Recorder::is_abandoned(Instant now, const Transcriber::Progress& progress) {
     if (std::exchange(phrases_, progress.phrases) != progress.phrases) last_phrase_ = now;
+    if (std::exchange(own_phrases_, progress.own_phrases) != progress.own_phrases)
+        recording_.user_spoke = now;
     if (recording_.has_video() || now - last_phrase_ < kLongestSilence) return false;
     base::log_info("созвон: 30 минут тишины — останавливаю запись");
     // Most likely nobody is there to see the badge's summary, and whoever comes back believes that it
@@ -272,7 +274,8 @@ void Recorder::emit_state(const Transcriber::Progress& progress) {
                                   {"lines", progress.lines},
                                   {"last", progress.last},
                                   {"last_side", progress.last_side},
-                                  {"voices", progress.voices}});
+                                  {"voices", progress.voices},
+                                  {"muted", recording_.mutes.paused()}});
 }
 
 std::optional<base::Error> Recorder::error() const {

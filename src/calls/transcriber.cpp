@@ -111,6 +111,7 @@ base::Result<> Transcriber::start() {
 void Transcriber::add(Phrase phrase) {
     phrase.heard = services_.now();
     ++phrases_;
+    if (phrase.side.name == kMySide.name) ++own_phrases_;
     waiting_.send(phrase);
 }
 
@@ -118,6 +119,7 @@ Transcriber::Progress Transcriber::progress() const {
     std::lock_guard lock(mutex_);
     return {
         .phrases = phrases_,
+        .own_phrases = own_phrases_,
         .lines = lines_.size(),
         .own_lines = static_cast<size_t>(std::ranges::count(lines_, kMySide.name, &diar::CallPhrase::side)),
         .voices = voices_ ? voices_->speakers() : 0,

@@ -30,7 +30,7 @@ public:
         audio_in::Instant heard{};  // its end; add notes it
     };
     struct Progress {
-        size_t phrases = 0;  // heard, recognised or not
+        size_t phrases = 0, own_phrases = 0;  // heard, recognised or not
         size_t lines = 0, own_lines = 0, voices = 0;
         std::string last, last_side;
     };
@@ -61,7 +61,7 @@ private:
     const Recording& recording_;
     const Services& services_;
     base::Channel<Phrase> waiting_;
-    std::atomic<size_t> phrases_ = 0;
+    std::atomic<size_t> phrases_ = 0, own_phrases_ = 0;
     std::vector<diar::CallPhrase> lost_;  // read after the join, as is the next
     size_t echoes_ = 0;
     const std::shared_ptr<asr::Speaker> me_ = std::make_shared<asr::Speaker>(),
