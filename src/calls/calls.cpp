@@ -261,12 +261,11 @@ bool Calls::stop(std::optional<uint64_t> number, bool listens_on) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (number && (!running || running->number != *number)) return false;
-    if (running && listens_on) {
-        ahead_ = {running->origin, running->ears()};
-        for (const auto& ear : {ahead_.ears.mine, ahead_.ears.theirs})
-            if (ear) ear->stay_open();
-    }
+    const Ears ears = running && listens_on ? running->ears() : Ears{};
+    for (const auto& ear : {ears.mine, ears.theirs})
+        if (ear) ear->stay_open();
     end(running, !number);
+    if (running && listens_on) ahead_ = {running->stopped_at(), ears};
     return running != nullptr;
 }
 

@@ -275,6 +275,13 @@ bool Detector::may_go_on(const ProgramCall& call) const {
     return id == call.app.id && call.begun() - ended < kLongestHold;
 }
 
+// Where a program is open all day, what was said before may belong to a call in another one.
+NoticedCall Detector::heard_of(const ProgramCall& call) const {
+    const Instant first = call.first_word();
+    return {
+        call.is_left_open() ? std::max(first, last_recorded_.second) : first, {}, call.microphone().mutes()};
+}
+
 // It takes seconds to know that it is a call, and people begin with who they are.
 bool Detector::is_listening_ahead(const base::Json& settings) const {
     return std::ranges::any_of(followed_, [&](const Followed& own) {
@@ -288,7 +295,7 @@ bool Detector::is_listening_ahead(const base::Json& settings) const {
 void Detector::ask(Followed& own, CallRule rule) {
     const ProgramCall& call = own.call;
     std::optional<NoticedCall> heard;
-    if (rule != CallRule::ask || may_go_on(call)) heard = {call.first_word(), {}, call.microphone().mutes()};
+    if (rule != CallRule::ask || may_go_on(call)) heard = heard_of(call);
     stop_ended(heard.has_value());
     withdraw_other_offers(own);
     own.asked = true;
@@ -299,7 +306,8 @@ void Detector::ask(Followed& own, CallRule rule) {
 void Detector::record(Followed& own, CallRule rule) {
     withdraw_other_offers(own);
     const ProgramCall& call = own.call;
-    const NoticedCall noticed{call.first_word(), std::exchange(ended_, {}), call.microphone().mutes()};
+    NoticedCall noticed = heard_of(call);
+    noticed.last = std::exchange(ended_, {});
     if (rule == CallRule::video)
         calls_.start_with_video(call.app, noticed);
     else if (auto started = calls_.start(call.app, true, {}, noticed); !started)

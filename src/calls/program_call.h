@@ -74,6 +74,8 @@ public:
 
     Instant begun() const { return may_become_one() ? *active_since_ : begun_; }
     Instant first_word() const { return first_word_; }  // the check before: nothing was said earlier
+    // It follows one whose program has gone on holding all.
+    bool is_left_open() const { return is_left_open_; }
     // Also that of a program which keeps its microphone: since when it plays nothing.
     std::optional<Instant> may_be_over_since() const {
         return microphone_.let_go() ? microphone_.let_go() : silent_since_;
@@ -96,11 +98,11 @@ private:
     std::optional<Instant> active_since_;        // it is selected and has used both lately
     std::optional<Instant> plays_since_;         // it plays meanwhile
     bool is_heard_ = false, is_answer_ = false;  // it isn't silent, and plays for longer than a signal
-    bool is_left_open_ = false;                  // after its last call, it still holds all
-    std::optional<Instant> both_since_;          // it uses both at once
-    std::optional<Instant> missing_since_;       // it hasn't used one of them lately
-    std::optional<Instant> silent_since_;        // it plays nothing
-    std::optional<Instant> quiet_since_;         // or only silence
+    bool is_left_open_ = false;
+    std::optional<Instant> both_since_;     // it uses both at once
+    std::optional<Instant> missing_since_;  // it hasn't used one of them lately
+    std::optional<Instant> silent_since_;   // it plays nothing
+    std::optional<Instant> quiet_since_;    // or only silence
 };
 
 }  // namespace calls
