@@ -70,8 +70,9 @@ void MicrophoneUse::see_none(const AudioHolder& holder, const SoundUse& use, boo
         since_ = now;
     }
     const bool is_gone = use.restarts != restarts_ || !has(use.microphones, microphone_);
+    keep_since(silent_since_, !plays_on(holder), now);
     if (lasts(since_, now, kReopening)) {
-        if (state_ == away && !plays_on(holder)) state_ = hung_up;
+        if (state_ == away && lasts(silent_since_, now, kSameMoment)) state_ = hung_up;
     } else if (is_gone) {
         state_ = lost;
     } else if (!lasts(since_, now, kSameMoment)) {

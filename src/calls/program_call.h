@@ -42,7 +42,7 @@ private:
     std::string microphone_;                  // that it held last
     std::vector<uint32_t> playing_, before_;  // what it played then, and what a browser played before that
     int restarts_ = 0;                        // of the sound server until then
-    std::optional<Instant> let_go_;
+    std::optional<Instant> silent_since_, let_go_;
     std::optional<audio_in::Pause> mute_;
     std::shared_ptr<audio_in::PauseList> mutes_ = std::make_shared<audio_in::PauseList>();
 };
