@@ -453,16 +453,16 @@ public:
                                                    note_microphone(*user, microphone->second, output);
                                            });
         const bool may_call = !found.empty();
-        if (!may_call) meters_.clear();
+        auto meters = std::exchange(meters_, {});  // PipeWire keeps those of streams that have ended
         server.list<pa_sink_input_info>(
             pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& input) {
                 SoundUser* user = input.corked || is_passed_on(input) ? nullptr : user_of(input);
                 if (!user) return;
                 user->plays = true;
                 user->playing.push_back(input.index);
-                if (may_call && is_heard(server, input)) user->heard.push_back(input.index);
+                if (may_call && is_heard(server, input, std::move(meters[input.index])))
+                    user->heard.push_back(input.index);
             });
-        std::erase_if(meters_, [](const auto& meter) { return meter.second->has_ended(); });
         return found;
     }
 
@@ -478,11 +478,11 @@ public:
     }
 
 private:
-    bool is_heard(SoundServer& server, const pa_sink_input_info& input) {
-        std::unique_ptr<Meter>& meter = meters_[input.index];
+    bool is_heard(SoundServer& server, const pa_sink_input_info& input, std::unique_ptr<Meter> meter) {
+        if (input.sink == PA_INVALID_INDEX) return false;  // PipeWire drops whoever asks to hear it
         if (!meter || meter->has_ended() || meter->sink != input.sink)  // on another one it may fall silent
             meter = std::make_unique<Meter>(server, input);
-        return meter->hears();
+        return (meters_[input.index] = std::move(meter))->hears();
     }
 
     // Kept, since call detection asks all the time.
