@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "calls/ear.h"
 #include "calls/finishing.h"
 #include "calls/rules.h"
 #include "config/config.h"
@@ -103,7 +104,8 @@ bool Detector::has_fallen_silent(const Followed& own) const {
     const Instant since = now_ - kLongestBreak;
     if (!own.call.is_noticed() || own.call.microphone().state() != MicrophoneUse::held) return false;
     auto running = &own == recorded_ ? calls_.recording() : nullptr;
-    return own.call.is_quiet_since(since) && (!running || running->user_spoke.load() < since);
+    if (running && (running->has_video() || running->user_spoke.load() >= since)) return false;
+    return own.call.is_quiet_since(since);
 }
 
 void Detector::hear_answers(const base::Json& settings) {
@@ -146,7 +148,7 @@ void Detector::end_recording() {
     if (!recorded_) return;
     const ProgramCall& call = recorded_->call;
     const bool next_waits = std::ranges::any_of(undecided(), [&](const Followed* other) {
-        return call.has_hung_up() || call.is_quiet_since(other->call.begun() + kLastSound);
+        return call.has_hung_up() || (!other->call.is_tentative() && gives_way(call, other->call));
     });
     const bool next_begins = call.has_hung_up() && std::ranges::any_of(followed_, &Followed::may_come);
     if (!recorded_->replaced && !call.is_over(now_) && !next_waits && !next_begins) return;
@@ -162,11 +164,17 @@ std::optional<Instant> Detector::may_be_over_since(const ProgramCall& call) cons
     if (auto since = call.may_be_over_since()) return since;
     for (const Followed& other : followed_) {
         const bool begins = other.call.may_become_one() || (other.call.is_noticed() && other.selected);
-        if (begins && !other.decided && !other.replaced &&
-            call.is_quiet_since(other.call.begun() + kLastSound))
+        if (begins && !other.decided && !other.replaced && gives_way(call, other.call))
             return other.call.begun();
     }
     return std::nullopt;
+}
+
+// Nobody is heard in it since the other's program took the microphone. What is remembered no more would be
+// lost to both.
+bool Detector::gives_way(const ProgramCall& call, const ProgramCall& next) const {
+    return !next.is_left_open() && now_ - next.begun() < Ear::kMemory &&
+           call.is_quiet_since(next.begun() + kLastSound);
 }
 
 // It may have begun; or the user was muted before anything was decided, which shows within seconds.

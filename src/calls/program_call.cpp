@@ -131,7 +131,7 @@ void ProgramCall::see(const AudioHolder& holder, const SoundUse& use, bool selec
     keep_since(both_since_, holder.mic && holder.output, now);
     keep_since(missing_since_, !(used_mic && played), now);
     keep_since(silent_since_, !holder.output, now);
-    keep_since(quiet_since_, !microphone_.hears_others(holder), now);
+    keep_since(quiet_since_, holder.heard.empty(), now);
     if (stage_ != certain) weigh(holder, selected && used_mic && played, now);
     last_check_ = now;
 }
@@ -146,13 +146,14 @@ bool ProgramCall::takes_part(const AudioHolder& holder) const {
 // only while somebody speaks; others play on, if only silence, as long as they listen.
 void ProgramCall::weigh(const AudioHolder& holder, bool uses_both, Instant now) {
     const bool plays = !lasts(silent_since_, now, kReopening);
-    keep_since(plays_since_, uses_both && holder.output, now);
-    is_heard_ = active_since_ && (is_heard_ || !quiet_since_);
+    const bool hears = microphone_.hears_others(holder);
+    keep_since(plays_since_, uses_both && (is_left_open_ ? hears : holder.output), now);
+    is_heard_ = active_since_ && (is_heard_ || hears);
     is_answer_ = active_since_ && (is_answer_ || (is_heard_ && lasts(plays_since_, now, kSignal)));
     if (!active_since_) first_word_ = last_check_;
     keep_since(active_since_, uses_both && (plays || (is_answer_ && !browser)), now);
     // What was said that long before anybody else is heard belongs to no call.
-    if (active_since_ && !is_heard_) active_since_ = std::max(*active_since_, now - kForeword);
+    if (active_since_ && !is_answer_) active_since_ = std::max(*active_since_, now - kForeword);
     notice(uses_both, now);
 }
 

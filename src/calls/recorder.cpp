@@ -56,6 +56,7 @@ bool flush_files_of(const fs::path& recording) {
 Recorder::Recorder(Recording& recording, const Services& services)
     : recording_(recording), services_(services), transcriber_(recording, services) {
     last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = mic_seen_ = recording.origin;
+    recording.user_spoke = recording.origin;
 }
 
 Recorder::~Recorder() {
@@ -200,7 +201,7 @@ base::Result<> Recorder::listen_to_program(Instant origin) {
 // Paused time is no silence.
 void Recorder::watch_pauses(Instant now) {
     bool paused = recording_.pauses.paused();
-    if (paused || paused_) last_phrase_ = far_side_since_ = now;
+    if (paused || paused_) last_phrase_ = far_side_since_ = recording_.user_spoke = now;
     if (std::exchange(paused_, paused) != paused)
         base::log_info("созвон: {}", paused ? "пауза" : "продолжаю после паузы");
 }
@@ -243,8 +244,6 @@ void Recorder::watch_far_side(Instant now, const Transcriber::Progress& progress
 
 bool Recorder::is_abandoned(Instant now, const Transcriber::Progress& progress) {
     if (std::exchange(phrases_, progress.phrases) != progress.phrases) last_phrase_ = now;
-    if (std::exchange(own_phrases_, progress.own_phrases) != progress.own_phrases)
-        recording_.user_spoke = now;
     if (recording_.has_video() || now - last_phrase_ < kLongestSilence) return false;
     base::log_info("созвон: 30 минут тишины — останавливаю запись");
     // Most likely nobody is there to see the badge's summary, and whoever comes back believes that it

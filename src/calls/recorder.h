@@ -50,7 +50,7 @@ private:
     std::optional<base::Worker<bool>> disk_;
 
     Instant last_tick_, last_checkpoint_, last_phrase_, far_side_since_, mic_seen_;
-    size_t phrases_ = 0, own_phrases_ = 0;
+    size_t phrases_ = 0;
     int reopened_ = 0;
     bool paused_ = false, told_far_silent_ = false, told_fallback_ = false, told_mic_lost_ = false;
 };

@@ -93,7 +93,7 @@ std::optional<models::DiarizationFiles> checked_voice_models() {
 
 }  // namespace
 
-Transcriber::Transcriber(const Recording& recording, const Services& services)
+Transcriber::Transcriber(Recording& recording, const Services& services)
     : recording_(recording), services_(services) {}
 
 Transcriber::~Transcriber() {
@@ -111,7 +111,7 @@ base::Result<> Transcriber::start() {
 void Transcriber::add(Phrase phrase) {
     phrase.heard = services_.now();
     ++phrases_;
-    if (phrase.side.name == kMySide.name) ++own_phrases_;
+    if (phrase.side.name == kMySide.name) recording_.user_spoke = phrase.heard;
     waiting_.send(phrase);
 }
 
@@ -119,7 +119,6 @@ Transcriber::Progress Transcriber::progress() const {
     std::lock_guard lock(mutex_);
     return {
         .phrases = phrases_,
-        .own_phrases = own_phrases_,
         .lines = lines_.size(),
         .own_lines = static_cast<size_t>(std::ranges::count(lines_, kMySide.name, &diar::CallPhrase::side)),
         .voices = voices_ ? voices_->speakers() : 0,

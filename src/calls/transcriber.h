@@ -30,7 +30,7 @@ public:
         audio_in::Instant heard{};  // its end; add notes it
     };
     struct Progress {
-        size_t phrases = 0, own_phrases = 0;  // heard, recognised or not
+        size_t phrases = 0;  // heard, recognised or not
         size_t lines = 0, own_lines = 0, voices = 0;
         std::string last, last_side;
     };
@@ -38,7 +38,7 @@ public:
         std::vector<diar::CallPhrase> lines, lost;  // the lost ones couldn't be recognised
     };
 
-    Transcriber(const Recording& recording, const Services& services);
+    Transcriber(Recording& recording, const Services& services);
     ~Transcriber();  // drops the phrases that wait
 
     base::Result<> start();
@@ -58,10 +58,10 @@ private:
     bool begins_sentence(const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
-    const Recording& recording_;
+    Recording& recording_;
     const Services& services_;
     base::Channel<Phrase> waiting_;
-    std::atomic<size_t> phrases_ = 0, own_phrases_ = 0;
+    std::atomic<size_t> phrases_ = 0;
     std::vector<diar::CallPhrase> lost_;  // read after the join, as is the next
     size_t echoes_ = 0;
     const std::shared_ptr<asr::Speaker> me_ = std::make_shared<asr::Speaker>(),

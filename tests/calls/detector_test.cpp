@@ -35,7 +35,7 @@ protected:
     }
     void run(double seconds) {
         for (auto end = clock.millis() + std::lround(seconds * 1000); clock.millis() < end;) {
-            clock.advance(kStep);
+            hear(0.25, 0);
             detector.check();
         }
     }
@@ -467,6 +467,12 @@ TEST_F(Detection, AProgramThatIsOpenAllDayIsInACallWhileOthersAreHeardThere) {
         EXPECT_EQ(recorded(), "nothing");
         EXPECT_THAT(sent("call:detected"), SizeIs(1)) << "it may be a call";
         EXPECT_THAT(sent("call:gone"), SizeIs(1));
+        talk(true);
+        run(2);  // somebody joins
+        talk(false);
+        run(60);
+        EXPECT_EQ(recorded(), "nothing");
+        EXPECT_THAT(sent("call:detected"), SizeIs(1));
         uint64_t last = 0;
         for (size_t offers : {2, 3}) {  // two talks on one day
             talk(true);
@@ -500,6 +506,75 @@ TEST_F(Detection, AProgramThatIsOpenAllDayIsInACallWhileOthersAreHeardThere) {
         use.programs.clear();
         run(60);
     }
+}
+
+TEST_F(Detection, ATalkToSilentListenersGoesOnWhateverElseIsOpen) {
+    auto silence = [&](const std::string& id) { use.programs[id].heard.clear(); };
+    auto talk_on = [&](double seconds) {
+        for (double time = 0; time < seconds; time += 0.25) {
+            hear(0.25, std::fmod(time, 20) < 18 ? 0.25f : 0);
+            detector.check();
+        }
+    };
+    rule(kTelegram, "ask");
+    rule(kZoom, "audio");
+    hold(kZoom);
+    talk_on(8);
+    const auto talk = calls.recording();
+    ASSERT_TRUE(talk);
+    silence(kZoom);
+    talk_on(10);
+    hold(kTelegram);
+    for (double quiet : {90, 11 * 60}) {  // by then it counts as open all day
+        silence(kTelegram);
+        talk_on(quiet);
+        EXPECT_EQ(calls.recording(), talk);
+        EXPECT_FALSE(talk->doubted_since()) << "its text comes at once";
+        use.programs[kTelegram].heard = use.programs[kTelegram].playing;
+        talk_on(20);
+        EXPECT_EQ(calls.recording(), talk);
+    }
+}
+
+TEST_F(Detection, ASilentCallGoesOnForWhoSaidYesOrPausedItOrFilmsIt) {
+    rule(kZoom, "ask");
+    hold(kZoom);
+    use.programs[kZoom].heard.clear();
+    run(9 * 60 + 50);
+    ASSERT_TRUE(calls::start_named(calls, {}));
+    run(60);
+    ASSERT_EQ(recorded(), kZoom);
+    calls.toggle_pause();
+    const auto recording = calls.recording();
+    for (int i = 0; i < 5; ++i) {
+        run(4 * 60);
+        ASSERT_TRUE(eventually([&] { return recording->user_spoke.load() == calls.services.now(); }));
+    }
+    calls.toggle_pause();
+    run(60);
+    EXPECT_EQ(calls.recording(), recording);
+
+    finish();
+    start({"Zoom", kZoom}, true,
+          calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
+                              .folder = home,
+                              .start = [](calls::Recording&) { return nullptr; }});
+    run(15 * 60);
+    EXPECT_EQ(recorded(), kZoom) << "there is something to see";
+}
+
+// He was muted at first, and his page took the microphone later.
+TEST_F(Detection, WhoOnlyListensInABrowserIsInACall) {
+    rule(kBrowser, "ask");
+    hold(kBrowser);
+    let_go(kBrowser);
+    run(60);
+    use.programs[kBrowser].mic = true;
+    use.programs[kBrowser].microphone = "microphone";
+    run(60);
+    ASSERT_TRUE(calls::start_named(calls, {}));
+    run(15 * 60);
+    EXPECT_EQ(recorded(), kBrowser);
 }
 
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {
