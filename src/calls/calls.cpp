@@ -109,13 +109,6 @@ void Calls::listen_ahead(bool wanted) {
     }
 }
 
-bool Calls::hears_silence(Instant since) {
-    std::lock_guard change(change_mutex_);
-    auto running = recording();
-    auto ear = running ? running->ears().theirs : ahead_.ears.theirs;
-    return ear && ear->is_quiet(since);
-}
-
 base::Result<> Calls::begin(const CallApp& app, bool is_call, std::optional<VideoOptions> video,
                             const Beginning& beginning) {
     {
@@ -264,11 +257,15 @@ void Calls::show_end(const Recording& recording, std::optional<Json> summary) {
     badge.show_card(recording.has_video() ? Badge::Card::saved_video : Badge::Card::saved_sound);
 }
 
-bool Calls::stop(std::optional<uint64_t> number) {
+bool Calls::stop(std::optional<uint64_t> number, bool listens_on) {
     std::lock_guard change(change_mutex_);
     auto running = recording();
     if (number && (!running || running->number != *number)) return false;
+    const Ears ears = running && listens_on ? running->ears() : Ears{};
+    for (const auto& ear : {ears.mine, ears.theirs})
+        if (ear) ear->stay_open();
     end(running, !number);
+    if (running && listens_on) ahead_ = {running->stopped_at(), ears};
     return running != nullptr;
 }
 

@@ -71,9 +71,9 @@ public:
                          const std::optional<NoticedCall>& noticed = {});
     // While a program may be starting a call that is recorded unasked: hears it already, and writes nothing.
     void listen_ahead(bool wanted);
-    bool hears_silence(Instant since);  // from the computer; false when nobody listens
-    // Doesn't wait for the files. With a number only that recording is meant. False: it wasn't running.
-    bool stop(std::optional<uint64_t> number = std::nullopt);
+    // Doesn't wait for the files. With a number only that recording is meant; its sound may go on for the
+    // next one, as after listen_ahead. False: it wasn't running.
+    bool stop(std::optional<uint64_t> number = std::nullopt, bool listens_on = false);
     base::Result<> set_paused(bool paused);
 
     bool is_recording() const;                     // or starting

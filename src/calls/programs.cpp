@@ -74,6 +74,7 @@ AudioHolders audio_holders() {
         holder.mic = holder.mic || user.listens;
         holder.output = holder.output || user.plays;
         holder.playing.insert(holder.playing.end(), user.playing.begin(), user.playing.end());
+        holder.heard.insert(holder.heard.end(), user.heard.begin(), user.heard.end());
         if (user.microphone.empty()) continue;
         holder.muted = user.muted && (holder.muted || holder.microphone.empty());
         holder.microphone = user.microphone;

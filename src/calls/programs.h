@@ -21,6 +21,7 @@ struct AudioHolder {
     std::string microphone{};         // the one that it holds, listening or not
     bool muted = false;               // it holds one and takes no sound from it
     std::vector<uint32_t> playing{};  // its streams
+    std::vector<uint32_t> heard{};    // those of them that aren't silent
 };
 using AudioHolders = std::map<std::string, AudioHolder>;  // by the program's id
 AudioHolders audio_holders();                             // who uses sound now, without recorders and mixers

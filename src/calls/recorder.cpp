@@ -56,6 +56,7 @@ bool flush_files_of(const fs::path& recording) {
 Recorder::Recorder(Recording& recording, const Services& services)
     : recording_(recording), services_(services), transcriber_(recording, services) {
     last_tick_ = last_checkpoint_ = last_phrase_ = far_side_since_ = mic_seen_ = recording.origin;
+    recording.user_spoke = recording.origin;
 }
 
 Recorder::~Recorder() {
@@ -200,7 +201,7 @@ base::Result<> Recorder::listen_to_program(Instant origin) {
 // Paused time is no silence.
 void Recorder::watch_pauses(Instant now) {
     bool paused = recording_.pauses.paused();
-    if (paused || paused_) last_phrase_ = far_side_since_ = now;
+    if (paused || paused_) last_phrase_ = far_side_since_ = recording_.user_spoke = now;
     if (std::exchange(paused_, paused) != paused)
         base::log_info("созвон: {}", paused ? "пауза" : "продолжаю после паузы");
 }
@@ -272,7 +273,8 @@ void Recorder::emit_state(const Transcriber::Progress& progress) {
                                   {"lines", progress.lines},
                                   {"last", progress.last},
                                   {"last_side", progress.last_side},
-                                  {"voices", progress.voices}});
+                                  {"voices", progress.voices},
+                                  {"muted", recording_.mutes.paused()}});
 }
 
 std::optional<base::Error> Recorder::error() const {

@@ -61,6 +61,7 @@ public:
 
     audio_in::PauseList pauses;
     audio_in::PauseList mutes;  // the call's program didn't listen to the user: silence is written for him
+    std::atomic<Instant> user_spoke = Instant();  // the last time, or began or paused it
     std::atomic<uint64_t> video_bytes = 0;
     std::atomic<bool> audio_fallback =
         false;  // all the computer's sound instead of the program's: the user is told

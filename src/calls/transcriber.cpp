@@ -93,7 +93,7 @@ std::optional<models::DiarizationFiles> checked_voice_models() {
 
 }  // namespace
 
-Transcriber::Transcriber(const Recording& recording, const Services& services)
+Transcriber::Transcriber(Recording& recording, const Services& services)
     : recording_(recording), services_(services) {}
 
 Transcriber::~Transcriber() {
@@ -111,6 +111,7 @@ base::Result<> Transcriber::start() {
 void Transcriber::add(Phrase phrase) {
     phrase.heard = services_.now();
     ++phrases_;
+    if (phrase.side.name == kMySide.name) recording_.user_spoke = phrase.heard;
     waiting_.send(phrase);
 }
 

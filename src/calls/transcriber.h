@@ -38,7 +38,7 @@ public:
         std::vector<diar::CallPhrase> lines, lost;  // the lost ones couldn't be recognised
     };
 
-    Transcriber(const Recording& recording, const Services& services);
+    Transcriber(Recording& recording, const Services& services);
     ~Transcriber();  // drops the phrases that wait
 
     base::Result<> start();
@@ -57,7 +57,7 @@ private:
     std::vector<size_t> voice_changes(const std::vector<float>& samples, const Phrase& phrase) const;
     void keep_line(diar::CallPhrase line, std::vector<float> samples);
 
-    const Recording& recording_;
+    Recording& recording_;
     const Services& services_;
     base::Channel<Phrase> waiting_;
     std::atomic<size_t> phrases_ = 0;

@@ -66,6 +66,7 @@ struct SoundUser {
     std::string microphone{};         // the id of the one that it holds, listening or not
     bool muted = false;               // it holds one and takes no sound from it
     std::vector<uint32_t> playing{};  // its streams, each with a number of its own for as long as it lasts
+    std::vector<uint32_t> heard{};    // those that aren't silent, while anybody holds a microphone
 };
 
 // From any thread; calls wait for the sound server, up to 5 seconds.

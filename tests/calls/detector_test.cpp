@@ -27,7 +27,7 @@ protected:
     void hold(const std::string& id, bool output = true) {
         calls::AudioHolder& holder = use.programs[id];
         holder = {calls::call_app_name(id), id == kBrowser, true, output, "microphone"};
-        if (output) holder.playing = {++streams};
+        if (output) holder.playing = holder.heard = {++streams};
     }
     void let_go(const std::string& id) {
         use.programs[id].mic = false;
@@ -35,7 +35,7 @@ protected:
     }
     void run(double seconds) {
         for (auto end = clock.millis() + std::lround(seconds * 1000); clock.millis() < end;) {
-            clock.advance(kStep);
+            hear(0.25, 0);
             detector.check();
         }
     }
@@ -113,7 +113,7 @@ TEST_F(Detection, WithoutItsMicrophoneARecordedCallGoesOnForAsLongAsItIsHeard) {
     EXPECT_EQ(calls.recording()->number, number);
     use.programs.clear();
     run(10);
-    use.programs[kBrowser] = {"Chromium", true, false, true};  // the call is over, and music plays
+    use.programs[kBrowser] = {"Chromium", true, false, true, "", false, {99}, {99}};  // only music plays
     run(10);
     EXPECT_EQ(recorded(), "nothing");
 }
@@ -227,9 +227,9 @@ const Story kStories[] = {
      {{kBrowser, 0, 6}, {kBrowser, 14, 50}},
      {{1, accept}, {5, stop}},
      {"chromium 1-5", "chromium 14-50"}},
-    {"InABrowserThatMayBeTheNextCall", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}, 1},
+    {"InABrowserToo", {{kBrowser, 0, 80, 24, 48}}, {{18, stop}}, {"chromium 0-18"}},
     {"ButNotWhenItFellSilentBefore",
-     {{kBrowser, 0, 20}, {kBrowser, 26, 50, 26, 30}},
+     {{kBrowser, 0, 20}, {kBrowser, 26, 30, 26, 30}, {kBrowser, 30, 50}},
      {{22, stop}},
      {"chromium 0-20", "chromium 30-50"}},
     {"AMutedUserIsLeftOut", {{kZoom, 0, 60, 14, 38}}, {}, {"us.zoom.xos 0-14 38-60"}},
@@ -279,7 +279,39 @@ const Story kStories[] = {
      {}},
     // Its sound closes ten seconds after that.
     {"NorIsASignalDuringOneInABrowser", {{kBrowser, 0, 40, 0, 0, false, 10}}, {}, {}},
-    {"MusicInTheBrowserIsNoCall", {{kBrowser, 0, 90, 30, 90}}, {}, {"chromium 0-30"}},
+    {"MusicInTheBrowserIsNoCall",
+     {{kBrowser, 0, 90, 0, 90}, {kBrowser, 10, 40}, {kBrowser, 43, 90, 43, 90}, {kTelegram, 60, 80}},
+     {},
+     {"chromium 10-40", "ru.keepcoder.telegram 60-80"}},
+    {"AlsoWhenTheBrowserMixesItWithTheCall",
+     {{kBrowser, 0, 10, 0, 10}, {kBrowser, 10, 41, 40, 41}, {kBrowser, 41, 90, 41, 90}, {kTelegram, 60, 80}},
+     {},
+     {"chromium 10-40", "ru.keepcoder.telegram 60-80"}},
+    // Programs first take their microphone and then begin to listen.
+    {"AlsoWhenTheCheckFallsBetweenTakingAndHearingTheMicrophone",
+     {{kTeams, 0, 20}, {kTeams, 23, 40, 23, 23.5, true}},
+     {{8, accept}},
+     {"com.microsoft.teams2 8-20"},
+     2},
+    {"ACallOnHoldGoesOn",
+     {{kZoom, 0, 14}, {kZoom, 14, 30, 14, 30}, {kZoom, 30, 50}},  // between them a tone
+     {},
+     {"us.zoom.xos 0-14 30-50"}},
+    {"ButNotAfterTheToneOfItsEnd",
+     {{kTeams, 0, 14}, {kTeams, 14, 15, 14, 15}, {kTeams, 18, 40}},
+     {{8, accept}},
+     {"com.microsoft.teams2 8-14"},
+     2},
+    // From outside that looks like a redial.
+    {"OneThatTheUserHeldIsAskedAboutAgainAndLosesNothing",
+     {{kTeams, 0, 14}, {kTeams, 14, 19, 14, 19}, {kTeams, 24, 50}, {kTeams, 80, 100}},
+     {{8, accept}, {40, accept}, {94, accept}},
+     {"com.microsoft.teams2 8-14", "com.microsoft.teams2 24-50", "com.microsoft.teams2 80-100"},
+     3},
+    {"APageThatLetsGoOfTheMicrophoneMayOpenItsOutputAnew",
+     {{kBrowser, 0, 20}, {kBrowser, 20, 39.75, 20, 40}, {kBrowser, 40, 60}},
+     {},
+     {"chromium 0-20 40-60"}},
 };
 
 class CallsInARow : public Detection, public testing::WithParamInterface<Story> {
@@ -296,6 +328,7 @@ protected:
             if (time < held.hung_up) {
                 holder.output = true;
                 holder.playing.push_back(stream);
+                holder.heard = holder.playing;
             }
             holder.mic = holder.mic || !away;
             holder.muted = away && held.keeps_microphone;
@@ -389,7 +422,9 @@ TEST_F(Detection, OnlyWhatMayBecomeACallIsHeardBeforeItIsKnownForOne) {
 TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
     auto go_on = [&](double seconds, float theirs) {
         for (double time = 0; time < seconds; time += 0.25) {
-            hear(0.25, 0.2f, std::max(theirs, 0.0005f));  // some computers hum
+            for (auto& [id, holder] : use.programs)
+                holder.heard = theirs > 0 ? holder.playing : std::vector<uint32_t>();
+            hear(0.25, 0.2f, theirs);
             detector.check();
         }
     };
@@ -414,17 +449,132 @@ TEST_F(Detection, AVoiceMessageRecordedInABrowserIsNoCallUntilSomebodyAnswers) {
         go_on(30, 0);
         EXPECT_EQ(recorded(), "nothing");
     }
-    // In other programs nobody may have come yet. What was heard there is no answer to a later message.
+}
+
+TEST_F(Detection, AProgramThatIsOpenAllDayIsInACallWhileOthersAreHeardThere) {
+    auto talk = [&](bool begins) {
+        calls::AudioHolder& holder = use.programs[kZoom];
+        holder.heard = begins ? holder.playing : std::vector<uint32_t>();
+    };
+    for (const char* action : {"audio", "ask"}) {
+        const bool records = action == std::string("audio");
+        events.clear();
+        rule(kZoom, action);
+        rule(kTelegram, "audio");
+        hold(kZoom);
+        talk(false);
+        run(40 * 60);
+        EXPECT_EQ(recorded(), "nothing");
+        EXPECT_THAT(sent("call:detected"), SizeIs(1)) << "it may be a call";
+        EXPECT_THAT(sent("call:gone"), SizeIs(1));
+        talk(true);
+        run(2);  // somebody joins
+        talk(false);
+        run(60);
+        EXPECT_EQ(recorded(), "nothing");
+        EXPECT_THAT(sent("call:detected"), SizeIs(1));
+        uint64_t last = 0;
+        for (size_t offers : {2, 3}) {  // two talks on one day
+            talk(true);
+            run(8);
+            EXPECT_THAT(sent("call:detected"), SizeIs(records ? 1 : offers));
+            if (!records) (void)calls::start_named(calls, {});
+            ASSERT_EQ(recorded(), kZoom);
+            EXPECT_NE(std::exchange(last, calls.recording()->number), calls.recording()->number);
+            talk(false);
+            run(8 * 60);
+            EXPECT_EQ(recorded(), kZoom) << "a break";
+            run(4 * 60);
+            EXPECT_EQ(recorded(), "nothing");
+        }
+        talk(true);
+        run(8);
+        if (!records) (void)calls::start_named(calls, {});
+        talk(false);
+        run(4);
+        hold(kTelegram);
+        run(8);
+        EXPECT_EQ(recorded(), kTelegram) << "another call meanwhile has a record of its own";
+        use.programs.erase(kTelegram);
+        const calls::Instant end = calls.services.now();
+        run(2);
+        talk(true);
+        run(8);
+        if (!records) (void)calls::start_named(calls, {});
+        ASSERT_EQ(recorded(), kZoom);
+        EXPECT_GE(calls.recording()->origin, end) << "and the next one nothing of that";
+        use.programs.clear();
+        run(60);
+    }
+}
+
+TEST_F(Detection, ATalkToSilentListenersGoesOnWhateverElseIsOpen) {
+    auto silence = [&](const std::string& id) { use.programs[id].heard.clear(); };
+    auto talk_on = [&](double seconds) {
+        for (double time = 0; time < seconds; time += 0.25) {
+            hear(0.25, std::fmod(time, 20) < 18 ? 0.25f : 0);
+            detector.check();
+        }
+    };
+    rule(kTelegram, "ask");
     rule(kZoom, "audio");
     hold(kZoom);
-    go_on(8, 0);
-    EXPECT_EQ(recorded(), kZoom);
-    go_on(1, 0.1f);
+    talk_on(8);
+    const auto talk = calls.recording();
+    ASSERT_TRUE(talk);
+    silence(kZoom);
+    talk_on(10);
+    hold(kTelegram);
+    for (double quiet : {90, 11 * 60}) {  // by then it counts as open all day
+        silence(kTelegram);
+        talk_on(quiet);
+        EXPECT_EQ(calls.recording(), talk);
+        EXPECT_FALSE(talk->doubted_since()) << "its text comes at once";
+        use.programs[kTelegram].heard = use.programs[kTelegram].playing;
+        talk_on(20);
+        EXPECT_EQ(calls.recording(), talk);
+    }
+}
+
+TEST_F(Detection, ASilentCallGoesOnForWhoSaidYesOrPausedItOrFilmsIt) {
+    rule(kZoom, "ask");
+    hold(kZoom);
+    use.programs[kZoom].heard.clear();
+    run(9 * 60 + 50);
+    ASSERT_TRUE(calls::start_named(calls, {}));
+    run(60);
+    ASSERT_EQ(recorded(), kZoom);
+    calls.toggle_pause();
+    const auto recording = calls.recording();
+    for (int i = 0; i < 5; ++i) {
+        run(4 * 60);
+        ASSERT_TRUE(eventually([&] { return recording->user_spoke.load() == calls.services.now(); }));
+    }
+    calls.toggle_pause();
+    run(60);
+    EXPECT_EQ(calls.recording(), recording);
+
+    finish();
+    start({"Zoom", kZoom}, true,
+          calls::VideoOptions{.target = {calls::CaptureTarget::window, 7},
+                              .folder = home,
+                              .start = [](calls::Recording&) { return nullptr; }});
+    run(15 * 60);
+    EXPECT_EQ(recorded(), kZoom) << "there is something to see";
+}
+
+// He was muted at first, and his page took the microphone later.
+TEST_F(Detection, WhoOnlyListensInABrowserIsInACall) {
+    rule(kBrowser, "ask");
     hold(kBrowser);
-    go_on(14, 0);
-    use.programs.erase(kZoom);
-    go_on(4, 0);
-    EXPECT_NE(recorded(), kBrowser);
+    let_go(kBrowser);
+    run(60);
+    use.programs[kBrowser].mic = true;
+    use.programs[kBrowser].microphone = "microphone";
+    run(60);
+    ASSERT_TRUE(calls::start_named(calls, {}));
+    run(15 * 60);
+    EXPECT_EQ(recorded(), kBrowser);
 }
 
 TEST_F(Detection, WhoTakesTheMicrophoneIsHeardBeforeTheNextCheckIsDue) {

@@ -66,6 +66,17 @@ TEST(Programs, AreFoundByTheirProcessesAndKeepTheirKnownIds) {
     EXPECT_TRUE(is_part_of(std::stoi(helper), ::getpid()));
     EXPECT_FALSE(is_part_of(::getpid(), chat->id()));
 
+    // But a terminal's child is a program of its own.
+    fs::copy_file("/bin/sh", folder / "console", fs::copy_options::overwrite_existing);
+    install("console", "Console", folder / "console", "Categories=System;TerminalEmulator;\n");
+    auto console =
+        base::Process::start({.program = folder / "console", .arguments = {"-c", "sleep 3000; true"}});
+    ASSERT_TRUE(eventually([&] {
+        helper = *base::read_file(fmt::format("/proc/{0}/task/{0}/children", console->id()));
+        return !helper.empty() && program_of(std::stoi(helper)).value_or(Program{}).name == "sleep";
+    }));
+    EXPECT_EQ(program_of(console->id()).value_or(Program{}).name, "Console");
+
     // An update replaces its file while it runs; the entry only names a script of the same name elsewhere.
     fs::create_directories(folder / "lib");
     fs::copy_file("/bin/sleep", folder / "lib/chat", fs::copy_options::overwrite_existing);

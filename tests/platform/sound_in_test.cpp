@@ -240,6 +240,15 @@ TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
                "pactl set-source-output-mute "
                "$(pactl list short source-outputs | grep protocol-native | cut -f1) 1"});
     EXPECT_TRUE(holds_it(true));
+
+    auto silence = play(0), tone = play(1000);
+    auto heard = [](int pid) {
+        const auto users = sound_in().users();
+        auto user = std::ranges::find(users, pid, &SoundUser::process);
+        return user != users.end() && user->heard.size() == 1;
+    };
+    EXPECT_TRUE(eventually([&] { return heard(tone.pid); }));
+    EXPECT_FALSE(heard(silence.pid));
 }
 
 TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterARestart) {

@@ -20,11 +20,15 @@ async function openBadge(t, replies) {
 }
 
 test('a running recording: its state at loading, warnings that the other side clears, speech as text', async (t) => {
-  const { emit, asked, shows, press } = await openBadge(t, {
+  const { page, emit, asked, shows, press } = await openBadge(t, {
     calls_status: { recording: true, paused: true, app: 'Zoom', mode: 'screen', elapsed_sec: 3725, video_bytes: 1.2e9 },
     calls_set_paused: { fails: 'Запись не идёт.' },
   });
   const line = 'Zoom 1:02:05 · 1,2 ГБ';
+  const microphone = () => page.getAttribute('#mic', 'title');
+  assert.equal(await microphone(), 'Микрофон пишется');
+  await emit('call:state', { elapsed_sec: 3725, video_bytes: 1.2e9, muted: true });
+  assert.match(await microphone(), /ваш голос в запись не попадает/);
   assert.equal(await shows(), line);
   await emit('call:warning', { kind: 'far_silent', text: '' });
   await emit('call:line', { side: 'me', text: '<b>Алло</b>' });

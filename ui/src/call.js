@@ -20,7 +20,7 @@ const showLevel = levelShower(card);
 
 // view: "none", "ask", "idle" (a call that nobody is asked about), "recording", "saving" or "saved".
 const fresh = (view, more = {}) => ({
-  view, app: '', video: false, region: false, mic: true, paused: false, open: false, voices: 0, bytes: 0,
+  view, app: '', video: false, region: false, mic: true, muted: false, paused: false, open: false, voices: 0, bytes: 0,
   elapsed: 0, warning: null, textSaved: false, summary: null, ...more,
 });
 let state = fresh('none');
@@ -100,8 +100,8 @@ function drawRecording() {
   $('timer').textContent = clockLabel(state.elapsed * 1000);
   $('voices').textContent = state.video ? '' : voicesText(state.voices);
   $('size').textContent = state.video ? sizeText(state.bytes) : '';
-  $('mic').classList.toggle('off', !state.mic);
-  label('mic', state.mic ? 'Микрофон пишется' : 'Микрофон выключен — ваш голос в запись не попадает');
+  $('mic').classList.toggle('off', !state.mic || state.muted);
+  label('mic', state.mic && !state.muted ? 'Микрофон пишется' : 'Микрофон выключен — ваш голос в запись не попадает');
   label('pause', state.paused ? 'Продолжить запись' : 'Пауза');
   label('expand', state.open ? 'Свернуть текст' : 'Показать текст разговора');
 }
@@ -249,8 +249,8 @@ const EVENTS = {
     showRecording(recording);
   },
   'call:mic_level': during('recording', ({ level }) => showLevel(level)),
-  'call:state': during('recording', ({ elapsed_sec: elapsed, video_bytes: bytes, voices }) => {
-    change({ bytes, voices });
+  'call:state': during('recording', ({ elapsed_sec: elapsed, video_bytes: bytes, voices, muted = false }) => {
+    change({ bytes, voices, muted });
     if (elapsed > state.elapsed || elapsed < state.elapsed - 1) runClock(elapsed);
   }),
   'call:paused': during('recording', ({ paused, elapsed_sec: elapsed }) => {

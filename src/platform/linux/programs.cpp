@@ -193,10 +193,16 @@ std::optional<Program> program_of_file(const fs::path& file, const std::string& 
 }
 
 std::optional<Program> program_of(int process, const std::string& window_kind) {
-    // Run without being installed it has no entry, and would pass for the terminal that it was started in.
     if (process == ::getpid()) return Program{.id = base::lower(kApplicationId), .name = kApplicationName};
-    for (int i = 0; i <= kAncestors && process > 1; ++i, process = parent_of(process))
-        if (auto program = own_program_of(process, window_kind)) return program;
+    int owner = process;
+    for (int i = 0; i <= kAncestors && owner > 1; ++i, owner = parent_of(owner)) {
+        auto program = own_program_of(owner, window_kind);
+        if (!program) continue;
+        if (!program->terminal || owner == process) return program;
+        // What was started in a terminal is another program, which needn't be installed with the desktop.
+        const std::string name = executable_of(process).filename();
+        return Program{.id = base::lower(name), .name = name};
+    }
     return std::nullopt;
 }
 

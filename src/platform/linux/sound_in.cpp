@@ -345,6 +345,70 @@ private:
     native::StreamThread thread_;
 };
 
+// Tells a playing stream from one that is open and silent.
+class Meter {
+public:
+    Meter(SoundServer& server, const pa_sink_input_info& input) : sink(input.sink) {
+        constexpr pa_sample_spec kPeaks{PA_SAMPLE_FLOAT32LE, 25, 1};
+        constexpr pa_buffer_attr kAtOnce{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, sizeof(float)};
+        stream_ = pa_stream_new(server.context(), "громкость", &kPeaks, nullptr);
+        pa_stream_set_monitor_stream(stream_, input.index);
+        pa_stream_connect_record(
+            stream_, nullptr, &kAtOnce,
+            static_cast<pa_stream_flags_t>(PA_STREAM_PEAK_DETECT | PA_STREAM_ADJUST_LATENCY));
+    }
+    ~Meter() {
+        pa_stream_disconnect(stream_);
+        pa_stream_unref(stream_);
+    }
+    Meter(const Meter&) = delete;
+
+    bool has_ended() const { return !PA_STREAM_IS_GOOD(pa_stream_get_state(stream_)); }
+    // Lately; also what can't be measured.
+    bool hears() {
+        constexpr milliseconds kPause{1'000}, kPatience{3'000};
+        const auto now = Clock::now();
+        const void* data;
+        size_t size;
+        while (pa_stream_get_state(stream_) == PA_STREAM_READY &&
+               pa_stream_peek(stream_, &data, &size) >= 0 && size > 0) {
+            const std::span peaks(static_cast<const float*>(data), data ? size / sizeof(float) : 0);
+            if (std::ranges::any_of(peaks, [](float peak) { return std::abs(peak) > kSilence; }))
+                heard_ = now;
+            measured_ = now;
+            pa_stream_drop(stream_);
+        }
+        return now - heard_ < kPause || now - measured_ > kPatience;
+    }
+
+    const uint32_t sink;
+
+private:
+    static constexpr float kSilence = 0.001f;
+    pa_stream* stream_;
+    Clock::time_point measured_ = Clock::now(), heard_{};
+};
+
+struct NumberedMicrophone {
+    std::string id;
+    bool muted;
+};
+std::map<uint32_t, NumberedMicrophone> numbered_microphones(SoundServer& server) {
+    std::map<uint32_t, NumberedMicrophone> found;
+    server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
+        if (!is_monitor(source)) found[source.index] = {source.name, source.mute != 0};
+    });
+    return found;
+}
+
+void note_microphone(SoundUser& user, const NumberedMicrophone& microphone,
+                     const pa_source_output_info& output) {
+    const bool is_silent = output.corked || output.mute || microphone.muted;
+    user.muted = is_silent && (user.muted || user.microphone.empty());
+    user.microphone = microphone.id;
+    user.listens = user.listens || !output.corked;
+}
+
 class System : public SoundIn {
 public:
     base::Result<std::vector<Microphone>> microphones() override {
@@ -366,41 +430,39 @@ public:
         SoundServer& server = connection();
         std::vector<SoundUser> found;
         users_changed_ = false;
+        const auto foreign = std::exchange(foreign_, {});
         Owners owners(server);
-        auto user_of = [&](const auto& stream) -> SoundUser& {
+        // The user behind a stream; null for this program.
+        auto user_of = [&](const auto& stream) -> SoundUser* {
             SoundUser user{owners.pid_of(stream),
                            text_of(pa_proplist_gets(stream.proplist, PA_PROP_APPLICATION_NAME))};
+            if (!foreign.contains(user.process) && is_part_of(user.process, ::getpid())) return nullptr;
+            foreign_.insert(user.process);
             auto known = std::ranges::find_if(found, [&](const SoundUser& other) {
                 return other.process == user.process && other.name == user.name;
             });
-            return *(known == found.end() ? found.insert(known, user) : known);
+            return &*(known == found.end() ? found.insert(known, user) : known);
         };
-        std::map<uint32_t, std::string> microphones;
-        server.list<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
-            if (!is_monitor(source)) microphones[source.index] = source.name;
-        });
-        server.list<pa_source_output_info>(
-            pa_context_get_source_output_info_list, [&](const pa_source_output_info& output) {
-                auto microphone = microphones.find(output.source);
-                if (microphone == microphones.end() || is_passed_on(output)) return;
-                SoundUser& user = user_of(output);
-                const bool is_silent = output.corked || output.mute;
-                user.muted = is_silent && (user.muted || user.microphone.empty());
-                user.microphone = microphone->second;
-                user.listens = user.listens || !output.corked;
+        const auto microphones = numbered_microphones(server);
+        server.list<pa_source_output_info>(pa_context_get_source_output_info_list,
+                                           [&](const pa_source_output_info& output) {
+                                               auto microphone = microphones.find(output.source);
+                                               if (microphone == microphones.end() || is_passed_on(output))
+                                                   return;
+                                               if (SoundUser* user = user_of(output))
+                                                   note_microphone(*user, microphone->second, output);
+                                           });
+        const bool may_call = !found.empty();
+        auto meters = std::exchange(meters_, {});  // PipeWire keeps those of streams that have ended
+        server.list<pa_sink_input_info>(
+            pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& input) {
+                SoundUser* user = input.corked || is_passed_on(input) ? nullptr : user_of(input);
+                if (!user) return;
+                user->plays = true;
+                user->playing.push_back(input.index);
+                if (may_call && is_heard(server, input, std::move(meters[input.index])))
+                    user->heard.push_back(input.index);
             });
-        server.list<pa_sink_input_info>(pa_context_get_sink_input_info_list,
-                                        [&](const pa_sink_input_info& input) {
-                                            if (input.corked || is_passed_on(input)) return;
-                                            SoundUser& user = user_of(input);
-                                            user.plays = true;
-                                            user.playing.push_back(input.index);
-                                        });
-        std::erase_if(found, [&](const SoundUser& user) {
-            return !foreign_.contains(user.process) && is_part_of(user.process, ::getpid());
-        });
-        foreign_.clear();
-        for (const SoundUser& user : found) foreign_.insert(user.process);
         return found;
     }
 
@@ -416,11 +478,19 @@ public:
     }
 
 private:
+    bool is_heard(SoundServer& server, const pa_sink_input_info& input, std::unique_ptr<Meter> meter) {
+        if (input.sink == PA_INVALID_INDEX) return false;  // PipeWire drops whoever asks to hear it
+        if (!meter || meter->has_ended() || meter->sink != input.sink)  // on another one it may fall silent
+            meter = std::make_unique<Meter>(server, input);
+        return (meters_[input.index] = std::move(meter))->hears();
+    }
+
     // Kept, since call detection asks all the time.
     SoundServer& connection() {
         if (server_) server_->turn(milliseconds(0));  // learns that the server has gone
         if (server_ && !server_->is_ready()) ++restarts_;
         if (server_ && server_->is_ready()) return *server_;
+        meters_.clear();
         server_.emplace();
         pa_context_set_subscribe_callback(
             server_->context(),
@@ -435,6 +505,7 @@ private:
 
     std::mutex mutex_;
     std::optional<SoundServer> server_;
+    std::map<uint32_t, std::unique_ptr<Meter>> meters_;  // by stream
     int restarts_ = 0;
     bool users_changed_ = false;
     std::set<int> foreign_;  // the last users: their ancestors needn't be walked again

@@ -7,7 +7,7 @@ import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
 import { onbWants } from '../vals-wizard.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
 import { opensList, pickField, pickList, pickOption, spoken } from './pick-list.js';
-import { DICTATION_MODES, keyDemo, micModel } from './settings/capture.js';
+import { DICTATION_MODES, MUTED_IN_PROGRAM, keyDemo, micModel } from './settings/capture.js';
 import { comboFailure, intoView } from './settings/general.js';
 
 // ---- head and foot -------------------------------------------------------------------------
@@ -157,7 +157,8 @@ const SHOWN_MARKS = 5;
 function callsStep(app, v) {
   const { onbCallAppsPop } = app.state;
   const marks = v.onbCallAppsChosen.slice(0, SHOWN_MARKS).map((program) => html`<span key=${program.title}>${programMark(program, 22)}</span>`);
-  return html`<div class="box pad"><div class="lb">Когда начинается звонок</div>${pillGroup(v.onbRules, false, 'Когда начинается звонок')}${callPreview(v)}</div>
+  return html`<div class="box pad"><div class="lb">Когда начинается звонок</div>${pillGroup(v.onbRules, false, 'Когда начинается звонок')}${callPreview(v)}${
+    v.onbRule !== 'ask' && html`<p class="note">${nbsp(MUTED_IN_PROGRAM)}</p>`}</div>
     <div class="box pad"><div class="lb">Программы для встреч</div>${pickField(app, {
       open: onbCallAppsPop, label: 'Программы для встреч', value: v.onbCallAppsLabel, bad: v.onbCallAppsEmpty, multiple: true,
       mark: marks.length > 0 && html`<span class="marks">${marks}</span>`, onToggle: app.onbToggleCallAppsPop,

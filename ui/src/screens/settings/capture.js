@@ -180,6 +180,9 @@ const statusRow = (app) => html`<div class="status">${app.state.callsRecording &
 
 const RULES = [['ask', 'Спрашивать'], ['audio', 'Только звук'], ['video', 'Звук и видео'], ['off', 'Не писать']];
 
+/** Said where a program gets a rule that records without asking. */
+export const MUTED_IN_PROGRAM = 'Если выключить микрофон в самой программе созвона, в запись он обычно всё равно попадает. Чтобы вас не было слышно, поставьте её на паузу.';
+
 const ruleOf = ({ rule, on }) => rule || (on === false ? 'off' : 'ask');
 
 function snoozeText(until) {
@@ -232,7 +235,9 @@ export function callsPage(app) {
       programs.length > 0 && card(programs.map((program) => programRow(app, program))),
       html`<div style=${{ margin: '12px 16px 0' }}>${addPill('Добавить свою', app.openCallsPicker)}${
         callsVideoRules && html`<p class="note" style=${{ marginTop: 10 }}>${
-        nbsp('При «Звук и видео» в кадре окно программы, а у созвона в браузере весь экран.')}</p>`}</div>`),
+        nbsp('При «Звук и видео» в кадре окно программы, а у созвона в браузере весь экран.')}</p>`}${
+        programs.some(({ rule }) => rule === 'audio' || rule === 'video') && html`<p class="note" style=${{ marginTop: 10 }}>${
+        nbsp(MUTED_IN_PROGRAM)}</p>`}</div>`),
   ];
 }
 
