@@ -4,7 +4,7 @@
 
 namespace record_files {
 
-void read_again(const fs::path& file);  // the index doesn't trust the file's size and time next time
+void read_again(const fs::path& file);         // the index doesn't trust the file's size and time next time
 void drop_index_file(const fs::path& folder);  // the next list writes it anew
 
 }  // namespace record_files
