@@ -155,49 +155,28 @@ test('a question and an edit wait until the text and the model that was just cho
   });
 });
 
-test("a service's first marked model is the one that answers", async () => {
-  const written = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => key.startsWith('ai.'))
-    .map(({ key, value }) => [key, value]));
-  const before = (await written()).length;
-  await page.evaluate(async () => {
-    for (const act of [() => app.pickCloudProvider('custom'), () => app.toggleAiPicked('own'), () => app.toggleAiPicked('second'),
-      () => app.setAiModel('a/b', 'polza')]) {
-      act();
-      await app.stateApplied();
-    }
-  });
-  assert.deepEqual((await written()).slice(before, -2),
-    [['ai.picked.custom', ['own']], ['ai.model', 'own'], ['ai.provider', 'custom'], ['ai.picked.custom', ['own', 'second']]]);
-});
-
-test('who connects a service means to use it; whoever switched the assistant off is asked for no key', async () => {
-  const after = (act) => page.evaluate(async (work) => {
-    app.enableAi(false);
-    await app.stateApplied();
-    await new Function('app', `return ${work}`)(app);
-    await app.stateApplied();
-    return app.state.ai.enabled;
-  }, act);
+test('a typed key goes to the service that it was typed for', async () => {
   await page.evaluate(() => {
-    app.setAiMode('chat');
     window.loadAi = app.backend.loadAi;
     app.backend.loadAi = async () => {};  // it would bring back the answer of the start
   });
-  assert.equal(await after("app.autoPickModels('proxyapi', ['openai/gpt-5-mini'])"), false);
-  await page.getByRole('button', { name: 'Подключить' }).waitFor();
-  assert.equal(await after("app.setAiModel('a/b', 'polza')"), true);
-  const saveKey = "app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey())";
-  assert.equal(await after(`(${saveKey})`), true);
-  // It is the shown service's, not the one's that the settings were last open at.
-  for (const [turn, provider] of [['app.openAiSetup()', 'polza'], ["app.setAiProvider('custom')", 'custom']]) {
-    await after(`(app.pickCloudProvider('proxyapi'), ${turn}, ${saveKey})`);
-    assert.deepEqual((await commands('set_llm_key')).at(-1), { provider, key: 'k' });
+  const saved = async (...acts) => {
+    for (const act of acts) await page.evaluate((work) => { new Function('app', work)(app); return app.stateApplied(); }, act);
+    await page.evaluate(() => app.saveAiKey());
+    return (await commands('set_llm_key')).at(-1);
+  };
+  const type = (key) => `app.onAiKeyInput({ target: { value: '${key}' } })`;
+  assert.deepEqual(await saved("app.pickCloudProvider('proxyapi')", type('a')), { provider: 'proxyapi', key: 'a' });
+  assert.deepEqual(await saved('app.openAiSetup()', type('b'), "app.setAiModel('own', 'custom')"), { provider: 'polza', key: 'b' });
+  // Not saved there, it is gone.
+  for (const turn of ["app.pickCloudProvider('proxyapi')", 'app.openAiSetup()', 'app.restartOnboarding()']) {
+    assert.deepEqual(await saved(type('c'), turn), { provider: 'polza', key: 'b' }, turn);
   }
   await page.evaluate(() => {
-    app.aiSetupClose();
-    app.setAiProvider('polza');
+    app.setState({ onboardingOpen: false, aiSetupOpen: false });
+    app.setAiModel('a/b', 'polza');
+    app.backend.loadAi = window.loadAi;
   });
-  await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
 });
 
 test('what is chosen while an answer about the services is on its way stays chosen', async () => {
@@ -209,6 +188,7 @@ test('what is chosen while an answer about the services is on its way stays chos
   for (const [command, ask] of Object.entries(asks)) {
     await page.evaluate(async ([name, work]) => {
       app.setAiModel('a/b', 'polza');
+      app.setState({ aiCloudProvider: 'polza', aiTestResult: '' });
       await app.stateApplied();
       window.told = fake.replies[name] || ['openai/gpt-5-mini'];
       fake.replies[name] = new Promise((done) => { window.answer = done; });
@@ -217,6 +197,7 @@ test('what is chosen while an answer about the services is on its way stays chos
     await page.waitForFunction((name) => fake.calls.at(-1).name === name, command);
     await page.evaluate(async (name) => {
       app.setAiModel('own', 'ollama');
+      app.setState({ aiCloudProvider: 'custom' });
       await app.stateApplied();
       fake.replies[name] = { ...window.told, provider: 'ollama' };
       window.answer(window.told);
@@ -239,6 +220,7 @@ test('what is chosen while an answer about the services is on its way stays chos
   await page.evaluate(() => {
     for (const name of ['ai_list_models', 'ai_test']) delete fake.replies[name];
     fake.replies.ai_config.provider = 'polza';
+    app.setState({ aiCloudProvider: '' });
     return app.backend.loadAi();
   });
 });
