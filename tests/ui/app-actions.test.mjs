@@ -422,7 +422,7 @@ test('a question or a failure tells what is true of its case', async () => {
       return text;
     };
     fake.replies.set_notion_key = { fails: 'Ключ не удалён: хранилище паролей не открыто' };
-    await app.saveNotionKey(true);
+    await app.saveNotionKey('');
     await app.stateApplied();
     delete fake.replies.set_notion_key;
     const failure = app.state.toasts.at(-1).text;
@@ -437,6 +437,28 @@ test('a question or a failure tells what is true of its case', async () => {
   assert.equal(said.failure, 'Notion: Ключ не удалён: хранилище паролей не открыто');
   assert.match(said.reports, /Вернуть их не получится/);
   assert.deepEqual([said.inUse, said.spare].map((text) => text.includes('перестанут работать')), [true, false]);
+});
+
+test('a stored key and an own text go only after a question, and Notion without its key is off', async () => {
+  const [asked, done] = await page.evaluate(async () => {
+    fake.calls.length = 0;
+    app.setState({ notionOn: true });
+    const sent = () => fake.calls.map(({ name }) => name).filter((name) => /^(set|ai_prompts)_/.test(name));
+    const confirms = [];
+    for (const ask of [() => app.forgetNotionKey(), () => app.resetPrompt('key')]) {
+      ask();
+      await app.stateApplied();
+      confirms.push(app.state.confirm.onConfirm);
+      app.setState({ confirm: null });
+      await app.stateApplied();
+    }
+    const before = sent();
+    for (const confirm of confirms) await confirm();
+    await app.stateApplied();
+    return [before, sent()];
+  });
+  assert.deepEqual(asked, []);
+  assert.deepEqual(done.sort(), ['ai_prompts_save', 'set_config_value', 'set_notion_key']);
 });
 
 test('a removed call program comes back with its old rules', async () => {
