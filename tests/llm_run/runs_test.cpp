@@ -753,8 +753,9 @@ TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
 }
 
 TEST(Languages, AreLeftToWhoAsksForOne) {
-    for (const char* wish : {"Ответь на немецком", "Кратко и по-английски", "ответь по английски",
-                             "Переведи итог на казахский", "Translate it into English"})
+    for (const char* wish :
+         {"Ответь на немецком", "Кратко и по-английски", "ответь по английски", "Нужен перевод на казахский",
+          "Переведи итог на татарский", "Translate it into Greek"})
         EXPECT_EQ(llm_run::language_order({}, wish), "") << wish;
     for (const char* wish : {"Сколько нужно перевести подрядчику?", "Что обещал немецкий партнёр?",
                              "Кто выходит на польский рынок?", "Как прошёл english club?"})
