@@ -179,6 +179,26 @@ test('a typed key goes to the service that it was typed for', async () => {
   });
 });
 
+test("a service whose key or model's name is deleted stays in view", async () => {
+  assert.deepEqual(await page.evaluate(async () => {
+    const { ai_config: stored } = fake.replies;
+    const withKeys = (...ids) => ({ ...stored, provider: 'ollama', keys: ids.map((provider) => ({ provider, present: true })) });
+    app.setState({ ai: withKeys('polza', 'proxyapi'), aiCloudProvider: '', aiModelDraft: ' ' });
+    await app.stateApplied();
+    app.commitAiModel('polza');
+    app.forgetAiKey();
+    await app.stateApplied();
+    fake.replies.ai_config = withKeys('proxyapi');
+    await app.state.confirm.onConfirm();
+    await app.stateApplied();
+    const shown = [app.cloudProvider(), app.state.aiModelDraft, app.aiProvider()];
+    fake.replies.ai_config = stored;
+    app.setState({ confirm: null, aiCloudProvider: '' });
+    await app.backend.loadAi();
+    return shown;
+  }), ['polza', null, 'ollama']);
+});
+
 test('what is chosen while an answer about the services is on its way stays chosen', async () => {
   const shown = () => page.evaluate(async () => {
     await app.stateApplied();

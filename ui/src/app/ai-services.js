@@ -69,6 +69,7 @@ export const aiServices = {
   commitAiModel(provider) {
     const model = this.state.aiModelDraft?.trim();
     if (model) this.setAiModel(model, provider);
+    else this.setState({ aiModelDraft: null });  // an emptied field shows again what is chosen
   },
 
   onAiBaseInput: draftInput('aiBaseDraft'),
@@ -154,6 +155,7 @@ export const aiServices = {
       danger: true,
       confirmLabel: 'Удалить',
       onConfirm: async () => {
+        this.setState({ aiCloudProvider: provider });  // the page stays there, though another one still has a key
         if (!await this.backend.setLlmKey(provider, '')) return;
         this.setState({ ...NO_DRAFTS, aiModels: [], aiModelsFor: '' });
         this.addToast('Ключ удалён');

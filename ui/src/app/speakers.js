@@ -133,7 +133,8 @@ export const speakers = {
   assignSpeakerRange(id, from, to, speakerIdx) {
     const [first, last] = from <= to ? [from, to] : [to, from];
     // Choosing who is chosen already is no correction.
-    if (this.findJob(id).transcript.slice(first, last + 1).every((line) => (line.speakerIdx ?? -1) === speakerIdx)) return;
+    const lines = this.findJob(id)?.transcript.slice(first, last + 1) || [];
+    if (lines.every((line) => (line.speakerIdx ?? -1) === speakerIdx)) return;
     this.updateJob(id, (row) => ({
       ...row,
       transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
