@@ -28,18 +28,20 @@ test('the machine and the local servers are described as they are', () => {
     [['a', '2,3 ГБ', false], ['b', 'уже стоит', true], ['c', 'памяти впритык', false], ['own', undefined, true]]);
 });
 
-test('a service that answers already is shown as the choice, not what would suit the machine', () => {
+test("the user's service is shown as the choice, not what would suit the machine", () => {
   const where = (ai, chosen) => aiWhere({ ai: { ...AI, ...ai }, onbHw: { local_ok: true }, aiWhere: chosen });
-  const cloud = { provider: 'polza', model: 'a/b', keys: [{ provider: 'polza', present: true }] };
-  assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, keys: [] })], ['cloud', 'local', 'local']);
-  assert.deepEqual([{ ollama: { model: 'a' } }, { provider: 'lmstudio', model: 'a' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })), ['local', 'local']);
+  // Its key may be unreadable for now, or its model still on its way.
+  const cloud = { provider: 'polza', model: 'a/b', keys: [] };
+  assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, model: '' })], ['cloud', 'local', 'local']);
+  assert.deepEqual([{ ollama: {} }, { provider: 'lmstudio', model: 'a' }, { provider: 'polza' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })),
+    ['local', 'local', 'cloud']);
 });
 
 let tools;
 let page;
 before(async () => {
   tools = await openPage({
-    ...SETTINGS_REPLIES, ai_config: AI, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
+    ...SETTINGS_REPLIES, ai_config: { ...AI, provider: 'polza' }, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
     history_page: { items: [record({})], total: 1, nextCursor: null },
   });
   page = tools.page;

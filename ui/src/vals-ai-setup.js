@@ -1,9 +1,10 @@
 // Values for connecting a language model: the dialog over a record and the wizard's step show the same.
-import { aiReady, isOpen, keyOf, offeredModel, presetOf, providerOf, runsHere } from './language-models.js';
+import { isOpen, keyOf, modelOf, offeredModel, presetOf, providerOf, runsHere } from './language-models.js';
 
-/** Where to compute: the user's choice, else where it is done already, else what suits the machine. */
+/** Where to compute: the user's choice, else where his service is, even if it can't answer now, else what suits the machine. */
 export function aiWhere({ ai, onbHw, aiWhere: chosen }) {
-  const here = aiReady({ ai }) ? runsHere(ai, providerOf(ai)) : onbHw?.local_ok;
+  const provider = providerOf(ai);
+  const here = runsHere(ai, provider) || (!modelOf(ai, provider) && onbHw?.local_ok);
   return chosen || (here ? 'local' : 'cloud');
 }
 
