@@ -182,7 +182,8 @@ test('a typed key goes to the service that it was typed for', async () => {
 test("a service whose key or model's name is deleted stays in view", async () => {
   assert.deepEqual(await page.evaluate(async () => {
     const { ai_config: stored } = fake.replies;
-    const withKeys = (...ids) => ({ ...stored, provider: 'ollama', keys: ids.map((provider) => ({ provider, present: true })) });
+    const presets = [{ id: 'polza' }, { id: 'proxyapi' }];
+    const withKeys = (...ids) => ({ ...stored, provider: 'ollama', presets, keys: ids.map((provider) => ({ provider, present: true })) });
     app.setState({ ai: withKeys('polza', 'proxyapi'), aiCloudProvider: '', aiModelDraft: ' ' });
     await app.stateApplied();
     app.commitAiModel('polza');
@@ -197,6 +198,23 @@ test("a service whose key or model's name is deleted stays in view", async () =>
     await app.backend.loadAi();
     return shown;
   }), ['polza', null, 'ollama']);
+});
+
+test('with a key alone no service is said to answer', async () => {
+  assert.deepEqual(await page.evaluate(async () => {
+    const { ai, screen } = app.state;
+    const presets = [{ id: 'polza', label: 'Polza AI', needs_key: true }];
+    const said = [];
+    app.setState({ screen: 'settings', settingsPage: 'cloud' });
+    for (const model of ['', 'a/b']) {
+      app.setState({ ai: { ...ai, presets, provider: 'polza', model, keys: [{ provider: 'polza', present: true }] } });
+      await app.stateApplied();
+      said.push(document.querySelectorAll('[aria-label$="Сейчас считает этот сервис"]').length);
+    }
+    app.setState({ ai, screen });
+    await app.stateApplied();
+    return said;
+  }), [0, 1]);
 });
 
 test('what is chosen while an answer about the services is on its way stays chosen', async () => {

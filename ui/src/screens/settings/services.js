@@ -1,7 +1,7 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { decimal, fmtBytes, joined } from '../../format.js';
-import { keyOf, markedOf, modelOf, presetOf } from '../../language-models.js';
+import { aiReady, keyOf, markedOf, modelOf, presetOf } from '../../language-models.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -27,8 +27,8 @@ const WORKS_NOW = 'Сейчас считает этот сервис';
 function serviceChips(app, presets, edited, choose) {
   const { ai } = app.state;
   return section({ title: 'Провайдеры' }, html`<div class="svc">${presets.map((preset) => {
-    // A service without its key is only the one that is tried first.
-    const active = preset.id === app.aiProvider() && (preset.local || isConfigured(ai, preset));
+    // Without its key or a model it is only the one that is tried first.
+    const active = preset.id === app.aiProvider() && aiReady(app.state);
     return html`<button type="button" class=${preset.id === edited ? 'chip on' : 'chip'} key=${preset.id}
       aria-pressed=${preset.id === edited} title=${active ? WORKS_NOW : undefined}
       aria-label=${active ? `${preset.label}. ${WORKS_NOW}` : preset.label} onClick=${() => choose(preset.id)}>
