@@ -30,6 +30,8 @@ std::optional<std::string> provider_key(const Json& settings, std::string_view p
 bool tie_keys(Json& settings);  // true: there were any
 Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view provider,
                                          std::string_view address = {});
+// Each service keeps the model chosen for it.
+std::string chosen_model(const Json& settings, std::string_view provider);
 Result<std::string> resolve_model(const Json& settings, std::string_view provider,
                                   std::string_view model = {});
 bool may_think(const Json& settings);  // models may reason aloud

@@ -47,10 +47,11 @@ Json key_state(const Json& settings, std::string_view provider) {
 }
 
 Json local_server(const Json& settings) {
-    const std::string address = ollama::base_url(settings),
-                      chosen = config::get_str(settings, "ai.ollama.model"),
-                      model(ollama::plain_name(chosen));
+    const std::string address = ollama::base_url(settings), chosen = chosen_model(settings, "ollama");
+    std::string_view model = ollama::plain_name(chosen);
     const auto models = ollama::installed_names(address);
+    if (models && std::ranges::find(*models, model) == models->end())
+        model = {};  // deleted, or still to come
     return {{"base_url", config::get_str(settings, "ai.ollama.base_url", address)},
             {"reachable", models.has_value()},
             {"installed", models || ollama::is_installed()},
@@ -83,23 +84,22 @@ Json ai_config() {
     if (tie_keys(settings)) (void)config::change([](Json& stored) { tie_keys(stored); });
     std::string provider = config::get_str(settings, "ai.provider");
     if (!is_known_provider(provider)) provider = llm::provider("").id;
-    Json presets = Json::array(), keys = Json::array();
-    for (const llm::AiProvider& row : llm::providers()) {
-        presets.push_back(preset(row));
-        if (row.id != "ollama") keys.push_back(key_state(settings, row.id));
-    }
-    const Json picked = value_at(settings, "ai.picked", Json::object());
+    Json presets = Json::array();
+    for (const llm::AiProvider& row : llm::providers()) presets.push_back(preset(row));
     Json all{{"enabled", consent::is_open(consent::Way::assistant, settings)},
              {"provider", provider},
              {"base_url", config::get_str(settings, "ai.base_url")},
              {"model", config::get_str(settings, "ai.model")},
-             {"keys", std::move(keys)},
-             {"picked", picked.contains(provider) ? picked.at(provider) : Json::array()},
-             {"picked_by", picked},
+             {"picked_by", value_at(settings, "ai.picked", Json::object())},
              {"ollama", local_server(settings)},
-             {"lmstudio", {{"base_url", config::get_str(settings, "ai.lmstudio.base_url")}}},
              {"presets", std::move(presets)},
              {"think", may_think(settings)}};
+    for (const llm::AiProvider& row : llm::providers()) {
+        if (row.id == "ollama") continue;
+        all["keys"].push_back(key_state(settings, row.id));
+        all[row.id] = {{"base_url", config::get_str(settings, consent::address_setting(row.id))},
+                       {"model", chosen_model(settings, row.id)}};
+    }
     all.update(prompt_settings(settings));
     return all;
 }
@@ -209,7 +209,11 @@ Result<Json> ai_balance(const std::string& provider) {
 
     const Json unknown{{"ok", true}, {"amount", nullptr}};
     if (answer->status == 404 || answer->status == 405) return unknown;  // the service doesn't tell
-    if (answer->status / 100 != 2) return base::fail_text(llm::refusal(*endpoint, *answer).shown());
+    if (answer->status / 100 != 2) {
+        const llm::LlmError refused = llm::refusal(*endpoint, *answer);
+        if (refused.kind != llm::LlmErrorKind::auth) return base::fail_text(refused.shown());
+        return Json{{"ok", false}, {"error", refused.shown()}};
+    }
     auto body = base::parse_json(answer->body);
     if (!body) return base::fail_text(llm::unreadable_reply().text);
     Json amount = amount_of(*body, "amount");

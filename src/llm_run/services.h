@@ -19,6 +19,7 @@ Result<std::vector<std::string>> ai_list_models(const std::string& provider,
                                                 const std::optional<std::string>& address);
 // Address, key and model with one tiny request; answers what works.
 Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address);
-Result<Json> ai_balance(const std::string& provider);  // {ok, amount, spent, reserved}
+Result<Json> ai_balance(
+    const std::string& provider);  // {ok, amount, spent, reserved}; not ok: {ok, error}, the key is refused
 
 }  // namespace llm_run

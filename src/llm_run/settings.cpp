@@ -91,10 +91,15 @@ Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view 
     return endpoint;
 }
 
+std::string chosen_model(const Json& settings, std::string_view provider) {
+    const bool answers = llm::provider(config::get_str(settings, "ai.provider")).id == provider;
+    return config::get_str(
+        settings, answers && provider != "ollama" ? "ai.model" : fmt::format("ai.{}.model", provider));
+}
+
 Result<std::string> resolve_model(const Json& settings, std::string_view provider, std::string_view model) {
     std::string chosen(base::trim(model));
-    if (chosen.empty())
-        chosen = config::get_str(settings, provider == "ollama" ? "ai.ollama.model" : "ai.model");
+    if (chosen.empty()) chosen = chosen_model(settings, provider);
     if (chosen.empty()) return base::fail("Не выбрана модель — задайте её в настройках AI");
     if (provider == "ollama") return std::string(ollama::plain_name(chosen));
     return chosen;

@@ -75,13 +75,29 @@ std::vector<std::string> transcript_lines(const Transcript& transcript, const Su
     return lines;
 }
 
+namespace {
+
+// "на немецком", "по-немецки", "перевод на немецкий"; a German partner or money to transfer is no such wish.
+// Who tells the model itself to translate may name any language.
+bool asks_for_language(std::string_view wish) {
+    static constexpr std::string_view kLanguages[] = {"английск",  "русск",   "украинск",  "немецк",
+                                                      "французск", "испанск", "итальянск", "китайск",
+                                                      "казахск",   "турецк",  "польск"};
+    const std::string words = fmt::format(" {} ", base::lower(wish));
+    const bool translates = words.contains("перев");
+    return words.contains("переведи") || words.contains("translate ") || words.contains("in english") ||
+           words.contains("to english") || std::ranges::any_of(kLanguages, [&](std::string_view name) {
+               return words.contains(fmt::format(" на {}ом", name)) ||
+                      words.contains(fmt::format(" по-{}и", name)) ||
+                      words.contains(fmt::format(" по {}и ", name)) ||
+                      (translates && words.contains(fmt::format(" на {}ий", name)));
+           });
+}
+
+}  // namespace
+
 std::string_view language_order(const SummaryOpts& options, std::string_view wish) {
-    static constexpr std::string_view kLanguages[] = {
-        "английск", "русск",   "украинск", "немецк", "французск", "испанск", "итальянск",
-        "китайск",  "казахск", "турецк",   "польск", "переве",    "english", "translat"};
-    const std::string small = base::lower(wish);
-    if (std::ranges::any_of(kLanguages, [&](std::string_view name) { return small.contains(name); }))
-        return "";
+    if (asks_for_language(wish)) return "";
     if (options.lang.empty() || options.lang == "ru")
         return "Пиши ответ целиком на русском языке. Ни одного слова на других языках.";
     if (options.lang == "en") return "Write the entire answer in English only.";

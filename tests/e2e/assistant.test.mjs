@@ -20,6 +20,7 @@ test('a cloud service is connected with a key that only the secret service keeps
   await assert.rejects(app.call('set_llm_key', { provider: 'openai', key }), { message: 'Неизвестный провайдер' });
   await app.call('set_llm_key', { provider: 'proxyapi', key: 'wrong' });
   await assert.rejects(app.call('ai_test', service), /Ключ не принят \(401\)/);
+  assert.equal((await app.call('ai_balance', { provider: 'proxyapi' })).ok, false);  // no answer would be an error
 
   await app.call('set_llm_key', { provider: 'proxyapi', key: `  ${key} ` });
   assert.equal(app.settings().ai.keys.proxyapi_enc, 'keychain:v1');

@@ -8,6 +8,7 @@
 #include "llm_run/passes.h"
 #include "llm_run/run.h"
 #include "llm_run/services.h"
+#include "llm_run/transcript.h"
 #include "record_files/record_files.h"
 #include "support/eventually.h"
 #include "support/keyring.h"
@@ -749,6 +750,30 @@ TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
     EXPECT_EQ(llm_run::default_prompt_id(settings), "summary");
     EXPECT_THAT(llm_run::prompt_body(settings, "fix_punct"), HasSubstr("Перескажи разговор"));
     EXPECT_EQ(llm_run::prompt_title(settings, "fix_punct"), "Промпт");
+}
+
+TEST(Languages, AreLeftToWhoAsksForOne) {
+    for (const char* wish :
+         {"Ответь на немецком", "Кратко и по-английски", "ответь по английски", "Нужен перевод на казахский",
+          "Переведи итог на татарский", "Translate it into Greek"})
+        EXPECT_EQ(llm_run::language_order({}, wish), "") << wish;
+    for (const char* wish : {"Сколько нужно перевести подрядчику?", "Что обещал немецкий партнёр?",
+                             "Кто выходит на польский рынок?", "Как прошёл english club?"})
+        EXPECT_NE(llm_run::language_order({}, wish), "") << wish;
+}
+
+TEST(Services, KeepTheirOwnModels) {
+    Json settings{{"ai",
+                   {{"provider", "lmstudio"},
+                    {"model", "own"},
+                    {"polza", {{"model", "a/b"}}},
+                    {"ollama", {{"model", "small"}}}}}};
+    auto chosen = [&](const char* provider) { return llm_run::chosen_model(settings, provider); };
+    EXPECT_THAT((std::vector{chosen("lmstudio"), chosen("polza"), chosen("ollama"), chosen("custom")}),
+                ElementsAre("own", "a/b", "small", ""));
+    settings["ai"]["provider"] = "ollama";  // `ai.model` is nobody's
+    EXPECT_THAT((std::vector{chosen("lmstudio"), chosen("polza"), chosen("ollama")}),
+                ElementsAre("", "a/b", "small"));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import test, { after, before } from 'node:test';
 import { aiWhere, hardwareHint, lmStudioLine, localModelRows, ollamaLine } from '../../ui/src/vals-ai-setup.js';
 import { openPage } from './app-page.mjs';
+import { record } from './job-page.mjs';
 import { SETTINGS_REPLIES } from './settings-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
@@ -27,18 +28,21 @@ test('the machine and the local servers are described as they are', () => {
     [['a', '2,3 ГБ', false], ['b', 'уже стоит', true], ['c', 'памяти впритык', false], ['own', undefined, true]]);
 });
 
-test('a service that answers already is shown as the choice, not what would suit the machine', () => {
-  const where = (ai, chosen) => aiWhere({ ai: { ...AI, ...ai }, onbHw: { local_ok: true } }, chosen);
-  const cloud = { provider: 'polza', model: 'a/b', keys: [{ provider: 'polza', present: true }] };
-  assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, keys: [] })], ['cloud', 'local', 'local']);
-  assert.deepEqual([{ ollama: { model: 'a' } }, { provider: 'lmstudio', model: 'a' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })), ['local', 'local']);
+test("the user's service is shown as the choice, not what would suit the machine", () => {
+  const where = (ai, chosen) => aiWhere({ ai: { ...AI, ...ai }, onbHw: { local_ok: true }, aiWhere: chosen });
+  // Its key may be unreadable for now, or its model still on its way.
+  const cloud = { provider: 'polza', model: 'a/b', keys: [] };
+  assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, model: '' })], ['cloud', 'local', 'local']);
+  assert.deepEqual([{ ollama: {} }, { provider: 'lmstudio', model: 'a' }, { provider: 'polza' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })),
+    ['local', 'local', 'cloud']);
 });
 
 let tools;
 let page;
 before(async () => {
   tools = await openPage({
-    ...SETTINGS_REPLIES, ai_config: AI, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
+    ...SETTINGS_REPLIES, ai_config: { ...AI, provider: 'polza' }, hw_probe: { local_ok: false, gpu: '', ram_label: '8,0 ГБ' }, ai_test: { message: 'Ключ подошёл, моделей: 240' },
+    history_page: { items: [record({})], total: 1, nextCursor: null },
   });
   page = tools.page;
   await page.waitForFunction(() => app.state.ai);
@@ -58,12 +62,12 @@ test('a key makes a cloud service ready, and only then the dialog leads back', a
   await page.getByRole('radio', { name: 'В облаке', checked: true }).waitFor();
   await written();
   await button('Дальше').click();
-  assert.deepEqual(await written(), [['ai.enabled', true], ['ai.provider', 'polza']]);
+  assert.deepEqual(await written(), []);
   assert.ok(await button('Вернуться к записи').isDisabled());
 
   await page.getByRole('radio', { name: 'ProxyAPI' }).click();
   await page.evaluate((ai) => { fake.replies.ai_config = ai; },
-    { ...AI, provider: 'proxyapi', picked: [], keys: [{ provider: 'proxyapi', present: true, tail: '4f9c' }] });
+    { ...AI, picked_by: {}, keys: [{ provider: 'proxyapi', present: true, tail: '4f9c' }] });
   await page.getByLabel('Ключ доступа', { exact: true }).fill(' sk-secret-4f9c ');
   await page.keyboard.press('Enter');
   await page.getByText('Ключ подошёл, моделей: 240').waitFor();
@@ -84,8 +88,10 @@ test('a key makes a cloud service ready, and only then the dialog leads back', a
   await page.evaluate(await readFile(AXE, 'utf8'));
   assert.deepEqual(await page.evaluate(async () => (await axe.run('[role=dialog]', { rules: { 'color-contrast': { enabled: false } } }))
     .violations.map(({ id, nodes }) => `${id}: ${nodes[0].html}`)), []);
+  await written();
   await button('Вернуться к записи').click();
   assert.equal(await page.getByRole('dialog').count(), 0);
+  assert.deepEqual(await written(), [['ai.model', 'deepseek/model-59'], ['ai.provider', 'proxyapi']]);
 });
 
 test('a local model is downloaded by choosing it, and the dialog waits for it', async () => {
@@ -104,4 +110,76 @@ test('a local model is downloaded by choosing it, and the dialog waits for it', 
   }, AI);
   await button('Вернуться к записи').click();
   assert.deepEqual(tools.problems, []);
+});
+
+/** Operates each control of the page's part that `opens` lead to, and of what opens from it; tells which ones changed who answers. */
+async function walk(opens) {
+  const start = { ...app.state };
+  const seen = { looks: 0, choices: [], wrong: [] };
+  const settle = async () => { for (let i = 0; i < 3; i += 1) await app.stateApplied(); };
+  const nameOf = (one) => one.getAttribute('aria-label') || one.textContent.trim();
+  const controls = () => [...document.querySelectorAll(':is(.spanel, .side, .shade, .wiz, .mlist) :is(button, input), [role=option]')]
+    .filter((one) => one.checkVisibility() && !one.disabled);
+  const named = (name) => controls().find((one) => nameOf(one) === name);
+  const isChoice = (one) => /^(own|large|openai|qwen|gpt|Qwen3|Gemma|Сделать конспект|Вернуться к записи)/.test(one.textContent.trim());
+  const answers = () => {
+    const { provider, model, ollama } = app.state.ai;
+    return JSON.stringify([provider, model, ollama.model, fake.named('ai_summarize').length]);
+  };
+  const operate = async (one) => {
+    if (one.localName === 'input') {
+      one.focus();
+      one.value = 'x';
+      one.dispatchEvent(new Event('input', { bubbles: true }));
+      one.blur();
+    } else {
+      one.click();
+    }
+    await settle();
+  };
+  const visit = async ([open, ...names]) => {
+    app.setState({ ...start });
+    await settle();
+    new Function('app', open)(app);
+    await settle();
+    for (const name of names) await operate(named(name));
+  };
+  const look = async (path) => {
+    await visit(path);
+    const before = new Set(controls().map(nameOf));
+    for (const name of before) {
+      await visit(path);
+      const one = named(name);
+      if (!one) continue;
+      const known = answers();
+      const choice = isChoice(one);
+      await operate(one);
+      if (!choice) seen.looks += 1;
+      if (known !== answers()) seen[choice ? 'choices' : 'wrong'].push([...path, name].join(' > '));
+      if (!choice && path.length === 1 && controls().some((control) => !before.has(nameOf(control)))) await look([...path, name]);
+    }
+  };
+  for (const open of opens) await look([open]);
+  return seen;
+}
+
+test('only choosing a model, or the end of the dialog, changes who answers', async () => {
+  // Ollama answers; a cloud service and another program on this computer could.
+  await page.evaluate(async (ai) => {
+    fake.replies.ai_config = ai;
+    fake.replies.ai_list_models = ['openai/gpt-5-mini', 'qwen/qwen3-max'];
+    await app.backend.loadAi();
+    app.setState({ aiOptAutostart: true });
+    await app.stateApplied();
+  }, { ...AI, picked_by: {}, keys: [{ provider: 'polza', present: true }], ollama: { ...AI.ollama, model: 'own', models: ['own', 'large'] } });
+  const record = 'app.openHistoryJob(app.state.jobs[0].id)()';
+  const { looks, choices, wrong } = await page.evaluate(walk, [
+    "app.goSettingsPage('cloud')", "app.goSettingsPage('models')", "app.goSettingsPage('models'); app.pickLocalProvider('lmstudio')",
+    'app.openAiSetup()', ...['local', 'cloud'].flatMap((aiWhere) => [
+      `app.openAiSetup(); app.setState({ aiSetupStep: 'how', aiWhere: '${aiWhere}' })`,
+      `app.setState({ onboardingOpen: true, onbStep: 'ai', onbFeatures: { ai: true }, aiWhere: '${aiWhere}' })`,
+    ]), `${record}; app.setAiMode('summary')`, `${record}; app.setAiMode('chat')`,
+  ]);
+  assert.deepEqual(wrong, []);
+  assert.ok(looks > 100 && choices.length > 5, `${looks} looks, ${choices.length} choices`);
 });

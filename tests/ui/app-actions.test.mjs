@@ -155,49 +155,66 @@ test('a question and an edit wait until the text and the model that was just cho
   });
 });
 
-test("a service's first marked model is the one that answers", async () => {
-  const written = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => key.startsWith('ai.'))
-    .map(({ key, value }) => [key, value]));
-  const before = (await written()).length;
-  await page.evaluate(async () => {
-    for (const act of [() => app.pickCloudProvider('custom'), () => app.toggleAiPicked('own'), () => app.toggleAiPicked('second'),
-      () => app.setAiModel('a/b', 'polza')]) {
-      act();
-      await app.stateApplied();
-    }
-  });
-  assert.deepEqual((await written()).slice(before, -2),
-    [['ai.picked.custom', ['own']], ['ai.model', 'own'], ['ai.provider', 'custom'], ['ai.picked.custom', ['own', 'second']]]);
-});
-
-test('who connects a service means to use it; whoever switched the assistant off is asked for no key', async () => {
-  const after = (act) => page.evaluate(async (work) => {
-    app.enableAi(false);
-    await app.stateApplied();
-    await new Function('app', `return ${work}`)(app);
-    await app.stateApplied();
-    return app.state.ai.enabled;
-  }, act);
+test('a typed key goes to the service that it was typed for', async () => {
   await page.evaluate(() => {
-    app.setAiMode('chat');
     window.loadAi = app.backend.loadAi;
     app.backend.loadAi = async () => {};  // it would bring back the answer of the start
   });
-  assert.equal(await after("app.autoPickModels('proxyapi', ['openai/gpt-5-mini'])"), false);
-  await page.getByRole('button', { name: 'Подключить' }).waitFor();
-  assert.equal(await after("app.setAiModel('a/b', 'polza')"), true);
-  const saveKey = "app.setState({ aiKeyDraft: 'k' }), app.stateApplied().then(() => app.saveAiKey())";
-  assert.equal(await after(`(${saveKey})`), true);
-  // It is the shown service's, not the one's that the settings were last open at.
-  for (const [turn, provider] of [['app.openAiSetup()', 'polza'], ["app.setAiProvider('custom')", 'custom']]) {
-    await after(`(app.pickCloudProvider('proxyapi'), ${turn}, ${saveKey})`);
-    assert.deepEqual((await commands('set_llm_key')).at(-1), { provider, key: 'k' });
+  const saved = async (...acts) => {
+    for (const act of acts) await page.evaluate((work) => { new Function('app', work)(app); return app.stateApplied(); }, act);
+    await page.evaluate(() => app.saveAiKey());
+    return (await commands('set_llm_key')).at(-1);
+  };
+  const type = (key) => `app.onAiKeyInput({ target: { value: '${key}' } })`;
+  assert.deepEqual(await saved("app.pickCloudProvider('proxyapi')", type('a')), { provider: 'proxyapi', key: 'a' });
+  assert.deepEqual(await saved('app.openAiSetup()', type('b'), "app.setAiModel('own', 'custom')"), { provider: 'polza', key: 'b' });
+  // Not saved there, it is gone.
+  for (const turn of ["app.pickCloudProvider('proxyapi')", 'app.openAiSetup()', 'app.restartOnboarding()']) {
+    assert.deepEqual(await saved(type('c'), turn), { provider: 'polza', key: 'b' }, turn);
   }
   await page.evaluate(() => {
-    app.aiSetupClose();
-    app.setAiProvider('polza');
+    app.setState({ onboardingOpen: false, aiSetupOpen: false });
+    app.setAiModel('a/b', 'polza');
+    app.backend.loadAi = window.loadAi;
   });
-  await page.evaluate(() => { app.backend.loadAi = window.loadAi; });
+});
+
+test("a service whose key or model's name is deleted stays in view", async () => {
+  assert.deepEqual(await page.evaluate(async () => {
+    const { ai_config: stored } = fake.replies;
+    const presets = [{ id: 'polza' }, { id: 'proxyapi' }];
+    const withKeys = (...ids) => ({ ...stored, provider: 'ollama', presets, keys: ids.map((provider) => ({ provider, present: true })) });
+    app.setState({ ai: withKeys('polza', 'proxyapi'), aiCloudProvider: '', aiModelDraft: ' ' });
+    await app.stateApplied();
+    app.commitAiModel('polza');
+    app.forgetAiKey();
+    await app.stateApplied();
+    fake.replies.ai_config = withKeys('proxyapi');
+    await app.state.confirm.onConfirm();
+    await app.stateApplied();
+    const shown = [app.cloudProvider(), app.state.aiModelDraft, app.aiProvider()];
+    fake.replies.ai_config = stored;
+    app.setState({ confirm: null, aiCloudProvider: '' });
+    await app.backend.loadAi();
+    return shown;
+  }), ['polza', null, 'ollama']);
+});
+
+test('with a key alone no service is said to answer', async () => {
+  assert.deepEqual(await page.evaluate(async () => {
+    const { ai, screen } = app.state;
+    const presets = [{ id: 'polza', label: 'Polza AI', needs_key: true }];
+    const said = [];
+    app.setState({ screen: 'settings', settingsPage: 'cloud' });
+    for (const model of ['', 'a/b']) {
+      app.setState({ ai: { ...ai, presets, provider: 'polza', model, keys: [{ provider: 'polza', present: true }] } });
+      await app.stateApplied();
+      said.push(document.querySelectorAll('[aria-label$="Сейчас считает этот сервис"]').length);
+    }
+    app.setState({ ai, screen });
+    await app.stateApplied();
+    return said;
+  }), [0, 1]);
 });
 
 test('what is chosen while an answer about the services is on its way stays chosen', async () => {
@@ -209,6 +226,7 @@ test('what is chosen while an answer about the services is on its way stays chos
   for (const [command, ask] of Object.entries(asks)) {
     await page.evaluate(async ([name, work]) => {
       app.setAiModel('a/b', 'polza');
+      app.setState({ aiCloudProvider: 'polza', aiTestResult: '' });
       await app.stateApplied();
       window.told = fake.replies[name] || ['openai/gpt-5-mini'];
       fake.replies[name] = new Promise((done) => { window.answer = done; });
@@ -217,6 +235,7 @@ test('what is chosen while an answer about the services is on its way stays chos
     await page.waitForFunction((name) => fake.calls.at(-1).name === name, command);
     await page.evaluate(async (name) => {
       app.setAiModel('own', 'ollama');
+      app.setState({ aiCloudProvider: 'custom' });
       await app.stateApplied();
       fake.replies[name] = { ...window.told, provider: 'ollama' };
       window.answer(window.told);
@@ -239,6 +258,7 @@ test('what is chosen while an answer about the services is on its way stays chos
   await page.evaluate(() => {
     for (const name of ['ai_list_models', 'ai_test']) delete fake.replies[name];
     fake.replies.ai_config.provider = 'polza';
+    app.setState({ aiCloudProvider: '' });
     return app.backend.loadAi();
   });
 });
@@ -440,7 +460,7 @@ test('a question or a failure tells what is true of its case', async () => {
       return text;
     };
     fake.replies.set_notion_key = { fails: 'Ключ не удалён: хранилище паролей не открыто' };
-    await app.saveNotionKey(true);
+    await app.saveNotionKey('');
     await app.stateApplied();
     delete fake.replies.set_notion_key;
     const failure = app.state.toasts.at(-1).text;
@@ -455,6 +475,28 @@ test('a question or a failure tells what is true of its case', async () => {
   assert.equal(said.failure, 'Notion: Ключ не удалён: хранилище паролей не открыто');
   assert.match(said.reports, /Вернуть их не получится/);
   assert.deepEqual([said.inUse, said.spare].map((text) => text.includes('перестанут работать')), [true, false]);
+});
+
+test('a stored key and an own text go only after a question, and Notion without its key is off', async () => {
+  const [asked, done] = await page.evaluate(async () => {
+    fake.calls.length = 0;
+    app.setState({ notionOn: true });
+    const sent = () => fake.calls.map(({ name }) => name).filter((name) => /^(set|ai_prompts)_/.test(name));
+    const confirms = [];
+    for (const ask of [() => app.forgetNotionKey(), () => app.resetPrompt('key')]) {
+      ask();
+      await app.stateApplied();
+      confirms.push(app.state.confirm.onConfirm);
+      app.setState({ confirm: null });
+      await app.stateApplied();
+    }
+    const before = sent();
+    for (const confirm of confirms) await confirm();
+    await app.stateApplied();
+    return [before, sent()];
+  });
+  assert.deepEqual(asked, []);
+  assert.deepEqual(done.sort(), ['ai_prompts_save', 'set_config_value', 'set_notion_key']);
 });
 
 test('a removed call program comes back with its old rules', async () => {

@@ -328,6 +328,18 @@ test('where there is no trash, the sound can go for good', () => withPage(
   },
 ));
 
+test('choosing what is chosen already is no correction', () => withPage({}, async (page) => {
+  await page.evaluate(async () => {
+    const [{ id, transcript, numSpeakers }] = app.state.jobs;
+    app.openHistoryJob(id)();
+    await app.stateApplied();
+    app.reassignLineSpeaker(id, 0, transcript[0].speakerIdx ?? -1);
+    app.setNumSpeakers(numSpeakers || 0);
+    await app.flushHistoryEdits(id);
+  });
+  assert.equal((await writes(page)).length, 0);
+}));
+
 test('closing saves first; a hanging write asks instead of losing edits', () => withPage({}, async (page) => {
   await stopClock(page);
   await page.evaluate(() => {

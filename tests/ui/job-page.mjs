@@ -66,7 +66,7 @@ const prompt = (id, title, icon, color, kind) => ({ id, title, icon, color, kind
 export const AI = {
   enabled: true, provider: 'polza', model: 'deepseek/deepseek-chat', base_url: '', think: false,
   keys: [{ provider: 'polza', present: true, tail: 'f3a1' }], presets: [{ id: 'polza', label: 'Polza AI', needs_key: true }],
-  ollama: { model: '', models: [] }, picked: ['deepseek/deepseek-chat', 'qwen/qwen3-max'], default_prompt: 'summary', prompt_overrides: [],
+  ollama: { model: '', models: [] }, picked_by: { polza: ['deepseek/deepseek-chat', 'qwen/qwen3-max'] }, default_prompt: 'summary', prompt_overrides: [],
   prompts: [
     prompt('summary', 'Краткое содержание', 'i-sparkle', '#63c9f5', 'summary'),
     prompt('actions', 'Задачи и договорённости', 'i-check', '#6ee7b7', 'summary'),

@@ -48,7 +48,7 @@ const AI = {
     reachable: true, installed: true, model: 'llama3.1:8b', models: ['llama3.1:8b'], base_url: 'http://127.0.0.1:11434',
     placement: { pct: 100, vram: 6.2 * GB, total: 6.2 * GB },
   },
-  picked: ['deepseek/deepseek-chat-v3.1', 'x-ai/grok-4-fast', 'qwen/qwen3-max'], picked_by: {},
+  picked_by: { polza: ['deepseek/deepseek-chat-v3.1', 'x-ai/grok-4-fast', 'qwen/qwen3-max'] },
   prompts: PROMPTS, hidden_prompts: [{ id: 'flow', title: 'Как шёл разговор', icon: 'i-profile' }], prompt_overrides: [],
   default_prompt: 'summary',
 };

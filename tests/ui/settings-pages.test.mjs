@@ -145,7 +145,7 @@ const CLICKS = {
   compression: [[radio('4K'), set('compression.height', 2160)], [radio('AV1'), set('compression.codec', 'av1')]],
   integrations: [
     ['text=Проверить доступ', ['notion_test', { parentPage: 'https://www.notion.so/team/Созвоны-1f4c09d2' }]],
-    ['text=Удалить ключ', ['set_notion_key', { key: '' }]], [toggle('Obsidian'), set('integrations.obsidian.enabled', false)],
+    [toggle('Obsidian'), set('integrations.obsidian.enabled', false)],
   ],
   watch: [[radio('Только сжатие'), set('watch.action', 'compress')], [toggle('Следить за папкой'), ['set_watch_enabled', { enabled: false }]]],
   storage: [

@@ -90,6 +90,27 @@ test('choose a model, download it, measure it, begin', async (t) => {
   assert.deepEqual(problems, []);
 });
 
+test('who only gives a key has a model that answers when the wizard ends, and not before', async (t) => {
+  const ai = { ...SETTINGS_REPLIES.ai_config, provider: 'polza', model: '', keys: [], picked_by: {}, ollama: {} };
+  const { page, problems } = await openWizard(t, { ai_config: ai, ai_list_models: ['qwen/qwen3-max', 'deepseek/deepseek-chat'], ai_test: { message: 'Ключ подошёл' } });
+  const chosen = () => page.evaluate(() => fake.named('set_config_value').filter(({ key }) => /^ai.*(model|provider)$/.test(key))
+    .map(({ key, value }) => [key, value]));
+  await page.evaluate((withKey) => {
+    fake.replies.ai_config = withKey;
+    app.setState({ onbStep: 'ai', onbFeatures: { ai: true } });
+  }, { ...ai, keys: [{ provider: 'polza', present: true }] });
+  await page.getByLabel('Ключ доступа', { exact: true }).fill('sk');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Модель: deepseek/deepseek-chat' }).waitFor();
+  await page.evaluate(() => app.setState({ onbStep: 'done' }));
+  await page.getByText('deepseek/deepseek-chat').waitFor();
+  assert.deepEqual(await chosen(), []);
+  await page.getByRole('button', { name: 'Завершить настройку' }).click();
+  await page.waitForSelector('.wiz', { state: 'detached' });
+  assert.deepEqual(await chosen(), [['ai.model', 'deepseek/deepseek-chat']]);
+  assert.deepEqual(problems, []);
+});
+
 const crooked = () => {
   const found = [];
   for (const box of document.querySelectorAll('.wiz, .wbody')) if (box.scrollWidth > box.clientWidth) found.push(`${box.className} scrolls sideways`);

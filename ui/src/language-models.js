@@ -11,10 +11,20 @@ export const runsHere = (ai, id) => !!presetOf(ai, id)?.local;
 /** The key stored for a service, of which the page knows the end. */
 export const keyOf = (ai, id) => (ai?.keys || []).find(({ provider, present }) => provider === id && present);
 
-/** Whether a model is chosen and may be used: a local one, or one whose key is there or not needed. */
+/** The model chosen for a service. Each keeps its own: `ai.model` is that of the one that answers, unless it is Ollama. */
+export const modelOf = (ai, id) => (id === providerOf(ai) && id !== 'ollama' ? ai?.model : ai?.[id]?.model) || '';
+
+/** The models marked for the chat's list. */
+export const markedOf = (ai, id) => ai?.picked_by?.[id] || [];
+
+/** What a dialog offers for a service: the model chosen for it, else the first one marked. */
+export const offeredModel = (ai, id) => modelOf(ai, id) || markedOf(ai, id)[0] || '';
+
+/** Whether a service may be asked: its key is there, or it needs none. */
+export const isOpen = (ai, id) => !!keyOf(ai, id) || presetOf(ai, id)?.needs_key === false;
+
+/** Whether there is somebody to answer. */
 export function aiReady({ ai }) {
-  if (!ai || ai.enabled === false) return false;
   const provider = providerOf(ai);
-  if (provider === 'ollama') return !!ai.ollama?.model;
-  return !!ai.model && (!!keyOf(ai, provider) || presetOf(ai, provider)?.needs_key === false);
+  return !!ai && ai.enabled !== false && !!modelOf(ai, provider) && isOpen(ai, provider);
 }

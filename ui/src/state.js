@@ -16,7 +16,6 @@ export const INITIAL_STATE = {
   iconPickerOpen: false,
   iconQuery: '',
   iconShown: 240,
-  aiLastCloud: '',
   aiPromptErrors: {},
 
   // Home screen
@@ -204,7 +203,6 @@ export const INITIAL_STATE = {
   micLastHeard: 0,
   onbPermsSkipped: false,
   onbModel: '',
-  onbAiWhere: '',
   onbHw: null,
   onbDlParts: {},
   onbDlStarted: false,
@@ -215,7 +213,7 @@ export const INITIAL_STATE = {
   onbCloudModelPop: false,
   aiSetupOpen: false,
   aiSetupStep: 'where',
-  aiSetupWhere: '',
+  aiWhere: '',
   bench: null,
   benchRows: [],
   benchRunning: false,

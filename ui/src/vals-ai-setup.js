@@ -1,9 +1,10 @@
 // Values for connecting a language model: the dialog over a record and the wizard's step show the same.
-import { aiReady, keyOf, presetOf, providerOf, runsHere } from './language-models.js';
+import { isOpen, keyOf, modelOf, offeredModel, presetOf, providerOf, runsHere } from './language-models.js';
 
-/** Where to compute: the user's choice, else where it is done already, else what suits the machine. */
-export function aiWhere({ ai, onbHw }, chosen) {
-  const here = aiReady({ ai }) ? runsHere(ai, providerOf(ai)) : onbHw?.local_ok;
+/** Where to compute: the user's choice, else where his service is, even if it can't answer now, else what suits the machine. */
+export function aiWhere({ ai, onbHw, aiWhere: chosen }) {
+  const provider = providerOf(ai);
+  const here = runsHere(ai, provider) || (!modelOf(ai, provider) && onbHw?.local_ok);
   return chosen || (here ? 'local' : 'cloud');
 }
 
@@ -57,7 +58,7 @@ const SHOWN_MODELS = 20;
 export function cloudVals(app) {
   const { state } = app;
   const { ai, aiKeyEditing, aiKeyDraft } = state;
-  const provider = app.aiProvider();
+  const provider = app.cloudProvider();
   const key = keyOf(ai, provider);
   const models = modelNames(state, provider);
   const aiKeySaved = !!key && !aiKeyEditing;
@@ -68,6 +69,7 @@ export function cloudVals(app) {
     aiKeySaved,
     aiKeyFieldValue: aiKeySaved ? `${'•'.repeat(12)}${key.tail || ''}` : aiKeyDraft,
     aiCanSaveKey: aiKeyDraft.trim() !== '',
+    model: offeredModel(ai, provider),
     models: models.slice(0, SHOWN_MODELS),
     onbCloudModelsMore: Math.max(0, models.length - SHOWN_MODELS),
   };
@@ -96,8 +98,9 @@ export function aiSetupVals(app) {
   const { state } = app;
   if (!state.aiSetupOpen) return { aiSetup: null };
   const isFirst = state.aiSetupStep !== 'how';
-  const where = aiWhere(state, state.aiSetupWhere);
-  const canGoOn = isFirst || (aiReady(state) && !state.ollamaPull);
+  const where = aiWhere(state);
+  const provider = app.shownProvider();
+  const canGoOn = isFirst || (!!offeredModel(state.ai, provider) && isOpen(state.ai, provider) && !state.ollamaPull);
   return {
     aiSetup: {
       isFirst,
@@ -114,7 +117,7 @@ export function aiSetupVals(app) {
       lacks: canGoOn ? '' : lackOf(app, where),
       onNext: () => {
         // The shown choice counts even if it was never clicked.
-        if (isFirst && !state.aiSetupWhere) app.aiSetupPick(where);
+        if (isFirst && !state.aiWhere) app.pickAiWhere(where);
         app.aiSetupNext();
       },
     },

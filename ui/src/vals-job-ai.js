@@ -2,7 +2,7 @@
 import { editText } from './app/ai-edit.js';
 import { recordId } from './backend/rows.js';
 import { capFirst, clockLabel, fmtTime, joined, spanLabel } from './format.js';
-import { aiReady } from './language-models.js';
+import { aiReady, markedOf, modelOf, providerOf } from './language-models.js';
 
 const STALE_SHARE = 0.15;
 
@@ -10,8 +10,7 @@ const shortModel = (model) => String(model || '').split('/').pop();
 
 function readyVals(state) {
   const ready = aiReady(state);
-  const { enabled, provider, model } = state.ai || {};
-  const onlyKeyMissing = !ready && enabled !== false && provider !== 'ollama' && !!model;
+  const onlyKeyMissing = !ready && state.ai?.enabled !== false && !!modelOf(state.ai, providerOf(state.ai));
   return { ready, connectLabel: onlyKeyMissing ? 'Добавить ключ' : 'Подключить' };
 }
 
@@ -172,9 +171,9 @@ const commandVals = (app, { ai }) => (ai?.prompts || []).filter(({ kind }) => ki
 }));
 
 function modelVals(app, { ai }) {
-  const isLocal = app.aiProvider() === 'ollama';
-  const model = (isLocal ? ai?.ollama?.model : ai?.model) || '';
-  const offered = (isLocal ? ai?.ollama?.models : ai?.picked) || [];
+  const provider = app.aiProvider();
+  const model = modelOf(ai, provider);
+  const offered = provider === 'ollama' ? ai?.ollama?.models || [] : markedOf(ai, provider);
   return {
     label: shortModel(model),
     options: [...new Set([model, ...offered])].filter(Boolean).map((id) => ({
@@ -183,7 +182,7 @@ function modelVals(app, { ai }) {
       on: id === model,
       onClick: () => {
         app.closeAnchored();
-        app.setAiModel(id, app.aiProvider());
+        app.setAiModel(id, provider);
       },
     })),
   };

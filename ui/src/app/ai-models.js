@@ -1,7 +1,7 @@
 // The models that a service offers, and those marked for the chat's list.
 import { asList } from '../common.js';
 import { plural } from '../format.js';
-import { presetOf, providerOf } from '../language-models.js';
+import { markedOf, runsHere } from '../language-models.js';
 import { PICKED_MAX } from '../vals-settings.js';
 
 // Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
@@ -40,71 +40,48 @@ export function pickLatest(models, vendor, preferred) {
   return (preferred && candidates.find((name) => preferred.test(name))) || candidates[0];
 }
 
-/** Which model answers, and where. */
-const choiceOf = ({ ai }) => [providerOf(ai), ai?.model, ai?.ollama?.model].join();
+const withMarked = (ai, provider, marked) => ({ ...ai, picked_by: { ...ai?.picked_by, [provider]: marked } });
 
 export const aiModels = {
-  async loadAiModels(scope, force = false) {
-    const provider = this.aiProviderFor(scope);
+  async loadAiModels(provider, force = false) {
     if (!force && this.state.aiModelsFor === provider && this.state.aiModels.length) return;
-    const choice = choiceOf(this.state);
     const asked = {};
     this._modelsAsked = asked;
     this.setState({ aiModelsLoading: true });
-    const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(scope)).catch(() => null));
+    const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(provider)).catch(() => null));
     if (this._modelsAsked !== asked) return;  // another service's list is on its way
     this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
-    // Who has chosen something else meanwhile, a local model maybe, means that.
-    if (provider !== 'ollama' && models.length && choice === choiceOf(this.state)) this.autoPickModels(provider, models);
+    this.autoPickModels(provider, models);
   },
 
   onAiModelFilter(e) { this.setState({ aiModelFilter: e.target.value }); },
 
-  /** The models marked for the chat's list: those of the active service stand apart from the others'. */
-  aiPickedOf(ai, provider) {
-    return asList(provider === providerOf(ai) ? ai?.picked : ai?.picked_by?.[provider]);
-  },
-
-  withPicked(ai, provider, picked) {
-    const by = { ...ai?.picked_by, [provider]: picked };
-    return { ...ai, picked_by: by, ...(provider === providerOf(ai) ? { picked } : {}) };
-  },
-
   toggleAiPicked(model) {
     const provider = this.cloudProvider();
-    if (provider === 'ollama') return;
     let refused = false;
     let next = null;
-    let isFirst = false;
     // Inside the update, so that quick clicks never start from an old list.
     this.setState(({ ai }) => {
-      const picked = this.aiPickedOf(ai, provider);
-      const isMarked = picked.includes(model);
-      refused = !isMarked && picked.length >= PICKED_MAX;
+      const marked = markedOf(ai, provider);
+      const isMarked = marked.includes(model);
+      refused = !isMarked && marked.length >= PICKED_MAX;
       if (refused) return null;
-      next = isMarked ? picked.filter((id) => id !== model) : [...picked, model];
-      isFirst = !picked.length && !(provider === providerOf(ai) && ai?.model);
-      return { ai: this.withPicked(ai, provider, next) };
+      next = isMarked ? marked.filter((id) => id !== model) : [...marked, model];
+      return { ai: withMarked(ai, provider, next) };
     });
-    if (refused) {
-      this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
-      return;
-    }
-    this.backend.setConfig(`ai.picked.${provider}`, next);
-    // Who marks a service's first model means to use it.
-    if (isFirst) this.setAiModel(model, provider);
+    if (refused) this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
+    else this.backend.setConfig(`ai.picked.${provider}`, next);
   },
 
-  /** A first choice for a new service; a list the user has marked is never touched. */
+  /** The first marks for a new service; a list the user has marked is never touched. */
   autoPickModels(provider, models) {
     const { ai } = this.state;
-    if (presetOf(ai, provider)?.local || this.aiPickedOf(ai, provider).length) return;
+    if (runsHere(ai, provider) || markedOf(ai, provider).length) return;
     const names = models.map((model) => model.id ?? model);
     const found = AUTO_PICKS.map(([vendor, preferred]) => pickLatest(names, vendor, preferred)).filter(Boolean);
     if (!found.length) return;
-    this.setState((state) => ({ ai: this.withPicked(state.ai, provider, found) }));
+    this.setState((state) => ({ ai: withMarked(state.ai, provider, found) }));
     this.backend.setConfig(`ai.picked.${provider}`, found);
-    if (ai?.enabled !== false && !names.includes(ai?.model)) this.setAiModel(found[0], provider);
     this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
   },
 };

@@ -1,32 +1,35 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
 import { errorText } from '../format.js';
-import { keyOf, providerOf, runsHere } from '../language-models.js';
+import { isOpen, keyOf, offeredModel, providerOf } from '../language-models.js';
+import { aiWhere } from '../vals-ai-setup.js';
 
 /** A draft on the way to a setting that is written when the user leaves the field. */
 const draftInput = (field) => function input(e) { this.setState({ [field]: e.target.value }); };
 
 const NO_DRAFTS = { aiKeyDraft: '', aiKeyShown: false, aiKeyEditing: false, aiTestResult: '', aiTestFailed: false };
-const NO_BALANCE = { aiBalance: '', aiBalanceSpent: '', aiBalanceFor: '', aiBalanceOk: false, aiBalanceError: '' };
 
 export const aiServices = {
   // ---- which service -----------------------------------------------------------------------
 
   aiProvider() { return providerOf(this.state.ai); },
 
-  cloudProvider() {
-    const active = this.aiProvider();
-    return this.state.aiCloudProvider || (active === 'ollama' ? 'polza' : active);
+  // Those that the settings, the dialog and the wizard show. Looking at one changes nothing else.
+  localProvider() { return this.shownOf(this.state.aiLocalProvider, ({ local }) => local, 'ollama'); },
+  cloudProvider() { return this.shownOf(this.state.aiCloudProvider, ({ local }) => !local, 'polza'); },
+
+  /** The one that the user has turned to, else the one that answers, else one whose key is there. */
+  shownOf(chosen, isMeant, otherwise) {
+    const { ai } = this.state;
+    const ids = (ai?.presets || []).filter(isMeant).map(({ id }) => id);
+    return chosen || ids.find((id) => id === providerOf(ai)) || ids.find((id) => keyOf(ai, id)) || otherwise;
   },
 
-  aiProviderFor(scope) {
-    if (!scope) return this.aiProvider();
-    return scope === 'cloud' ? this.cloudProvider() : scope;
-  },
+  /** The one that the dialog and the wizard have come to. */
+  shownProvider() { return aiWhere(this.state) === 'local' ? this.localProvider() : this.cloudProvider(); },
 
-  aiBaseForRequest(scope) {
+  aiBaseForRequest(provider) {
     const { ai, aiOllamaDraft, aiBaseDraft, aiSvcDraft } = this.state;
-    const provider = this.aiProviderFor(scope);
     if (provider === 'ollama') return aiOllamaDraft ?? ai?.ollama?.base_url ?? '';
     if (provider === 'custom') return aiBaseDraft ?? ai?.base_url ?? '';
     return aiSvcDraft ?? ai?.[provider]?.base_url ?? '';
@@ -36,37 +39,37 @@ export const aiServices = {
     this.setState(({ ai }) => ({ ai: { ...ai, ...patch } }));
   },
 
-  withProvider(ai, provider) { return { ...ai, provider, picked: this.aiPickedOf(ai, provider) }; },
-
-  setAiProvider(id) {
-    this.setState(({ ai }) => ({ ai: this.withProvider(ai, id) }));
-    this.setState({
-      // A key typed from here on belongs to this service.
-      ...(id === 'ollama' ? {} : { aiLastCloud: id, aiCloudProvider: id }),
-      ...NO_DRAFTS, aiModels: [], aiModelsFor: '', aiBaseDraft: null,
-    });
-    this.backend.setConfig('ai.provider', id);
+  /** The only way to change who answers. Who did until now keeps the model chosen for him. */
+  setAiModel(model, provider) {
+    const { ai } = this.state;
+    const last = providerOf(ai);
+    const isKept = last !== provider && last !== 'ollama' && !!ai?.model;
+    this.setState((state) => ({
+      aiModelDraft: null,
+      ai: {
+        ...state.ai, enabled: true, provider, ...(isKept && { [last]: { ...state.ai[last], model: ai.model } }),
+        ...(provider === 'ollama' ? { ollama: { ...state.ai?.ollama, model } } : { model }),
+      },
+    }));
+    if (isKept) this.backend.setConfig(`ai.${last}.model`, ai.model);
+    this.backend.setConfig(provider === 'ollama' ? 'ai.ollama.model' : 'ai.model', model);
+    if (provider !== last) this.backend.setConfig('ai.provider', provider);
+    if (ai?.enabled === false) this.backend.setConfig('ai.enabled', true);
   },
 
-  /** Choosing a model chooses where to compute; it is written to the key of the side it was chosen on. */
-  setAiModel(model, scope) {
-    this.switchAiOn();
-    const active = this.aiProvider();
-    const isLocal = scope === 'ollama' || (!scope && active === 'ollama');
-    const provider = isLocal ? 'ollama' : !scope || scope === 'cloud' ? this.cloudProvider() : scope;
-    this.setState(({ ai, aiLastCloud }) => ({
-      ai: { ...this.withProvider(ai, provider), ...(isLocal ? { ollama: { ...ai?.ollama, model } } : { model }) },
-      aiModelDraft: null,
-      aiLastCloud: isLocal ? aiLastCloud : provider,
-    }));
-    this.backend.setConfig(isLocal ? 'ai.ollama.model' : 'ai.model', model);
-    if (provider !== active) this.backend.setConfig('ai.provider', provider);
+  /** The end of the dialog and of the wizard: what they show is what the user wants. */
+  chooseShown() {
+    const { ai } = this.state;
+    const provider = this.shownProvider();
+    const model = offeredModel(ai, provider);
+    if (model && isOpen(ai, provider)) this.setAiModel(model, provider);
   },
 
   onAiModelInput: draftInput('aiModelDraft'),
-  commitAiModel(scope) {
-    const draft = this.state.aiModelDraft;
-    if (typeof draft === 'string') this.setAiModel(draft.trim(), typeof scope === 'string' ? scope : undefined);
+  commitAiModel(provider) {
+    const model = this.state.aiModelDraft?.trim();
+    if (model) this.setAiModel(model, provider);
+    else this.setState({ aiModelDraft: null });  // an emptied field shows again what is chosen
   },
 
   onAiBaseInput: draftInput('aiBaseDraft'),
@@ -88,14 +91,14 @@ export const aiServices = {
     const draft = this.state[field];
     if (typeof draft !== 'string') return;
     const base = draft.trim();
-    this.setState(({ ai }) => ({ [field]: null, ai: { ...ai, ...toAi(base, ai) } }));
+    // Another server has other models.
+    this.setState(({ ai }) => ({ [field]: null, aiModels: [], aiModelsFor: '', ai: { ...ai, ...toAi(base, ai) } }));
     this.backend.setConfig(key, base);
     this.backend.loadAi();  // the stored key may be another server's
   },
 
   pickCloudProvider(id) {
-    this.setState({ aiCloudProvider: id, ...NO_DRAFTS });
-    setTimeout(() => this.refreshAiBalance());
+    this.setState({ aiCloudProvider: id, ...NO_DRAFTS }, this.refreshAiBalance);
   },
 
   async pickLocalProvider(id) {
@@ -125,14 +128,14 @@ export const aiServices = {
 
   // ---- keys --------------------------------------------------------------------------------
 
-  onAiKeyInput: draftInput('aiKeyDraft'),
+  /** It is for the service that is shown now, whatever is chosen elsewhere meanwhile. */
+  onAiKeyInput(e) { this.setState({ aiKeyDraft: e.target.value, aiCloudProvider: this.cloudProvider() }); },
   toggleAiKeyShown() { this.setState((state) => ({ aiKeyShown: !state.aiKeyShown })); },
 
   async saveAiKey() {
     const key = this.state.aiKeyDraft.trim();
     if (!key || !await this.backend.setLlmKey(this.cloudProvider(), key)) return false;
-    this.switchAiOn();
-    this.setState(NO_DRAFTS);
+    this.setState(NO_DRAFTS, this.refreshAiBalance);
     return true;
   },
 
@@ -152,6 +155,7 @@ export const aiServices = {
       danger: true,
       confirmLabel: 'Удалить',
       onConfirm: async () => {
+        this.setState({ aiCloudProvider: provider });  // the page stays there, though another one still has a key
         if (!await this.backend.setLlmKey(provider, '')) return;
         this.setState({ ...NO_DRAFTS, aiModels: [], aiModelsFor: '' });
         this.addToast('Ключ удалён');
@@ -167,35 +171,27 @@ export const aiServices = {
     if ((this.state.aiFit ?? null) !== aiFit) this.setState({ aiFit });
   },
 
-  /** Without a key nothing is asked: a fresh page must not greet the user with an error. */
+  /** What the service says of its key. Without one nothing is asked: a fresh page must not greet the user with an error. */
   async refreshAiBalance() {
     const provider = this.cloudProvider();
-    if (provider === 'ollama' || this.state.aiBalanceLoading) return;
-    if (!keyOf(this.state.ai, provider)) {
-      this.setState(NO_BALANCE);
-      return;
-    }
-    this.setState({ aiBalanceLoading: true });
-    let patch;
-    try {
-      const { amount, spent } = await this.backend.aiBalance(provider);
-      patch = { aiBalance: String(amount ?? ''), aiBalanceSpent: String(spent ?? ''), aiBalanceOk: true };
-    } catch (error) {
-      patch = { aiBalanceError: errorText(error) };
-    }
-    this.setState({ ...NO_BALANCE, ...patch, aiBalanceFor: provider, aiBalanceLoading: false });
-    // The user may have moved on to another service meanwhile.
-    if (this.cloudProvider() !== provider) this.refreshAiBalance();
+    const asked = {};
+    this._balanceAsked = asked;
+    const hasKey = !!keyOf(this.state.ai, provider);
+    this.setState({ aiBalance: null, aiBalanceLoading: hasKey });
+    if (!hasKey) return;
+    const told = await this.backend.aiBalance(provider).catch((error) => ({ error: errorText(error) }));
+    // Another key or service may be asked about by now.
+    if (this._balanceAsked === asked) this.setState({ aiBalance: told, aiBalanceLoading: false });
   },
 
   async testAi() {
-    const provider = this.aiProvider();
-    const finish = (result) => this.setState({ aiTesting: false, ...(provider === this.aiProvider() && result) });
+    const provider = this.cloudProvider();
+    const finish = (result) => this.setState({ aiTesting: false, ...(provider === this.cloudProvider() && result) });
     this.setState({ aiTesting: true, aiTestResult: '', aiTestFailed: false });
     try {
-      const reply = await this.backend.aiTest(provider, this.aiBaseForRequest());
+      const reply = await this.backend.aiTest(provider, this.aiBaseForRequest(provider));
       finish({ aiTestResult: String(reply?.message ?? reply ?? '') });
-      await this.loadAiModels(undefined, true);
+      await this.loadAiModels(provider, true);
     } catch (error) {
       finish({ aiTestFailed: true });
       this.addError(errorText(error, 240));
@@ -262,52 +258,32 @@ export const aiServices = {
     this.backend.setConfig('ai.enabled', enabled);
   },
 
-  /** Who connects a service means to use it. */
-  switchAiOn() {
-    if (this.state.ai?.enabled === false) this.enableAi(true);
-  },
-
-  async useLocalAi() {
-    this.setAiProvider('ollama');
-    await this.backend.loadAi();
-    await this.wakeOllama();
-  },
-
-  /** A cloud service that works already stays. */
-  useCloudAi() {
-    const { ai } = this.state;
-    const provider = ai?.provider;
-    if (!provider || runsHere(ai, provider)) this.setAiProvider(this.state.aiLastCloud || 'polza');
-    else this.setState({ aiCloudProvider: provider });
-  },
+  /** The dialog and the wizard begin at the service that answers, not at the one last seen in the settings. */
+  turnToAnswering() { this.setState({ aiLocalProvider: '', aiCloudProvider: '', ...NO_DRAFTS }); },
 
   openAiSetup() {
-    // The dialog shows the active service, so a key typed there must not go to the one last seen in the settings.
-    this.setState({ aiSetupOpen: true, aiSetupStep: 'where', aiCloudProvider: '' });
+    this.setState({ aiSetupOpen: true, aiSetupStep: 'where' });
+    this.turnToAnswering();
     this.loadHardware();
     this.backend.loadAi();
   },
   aiSetupClose() { this.setState({ aiSetupOpen: false }); },
 
-  /** Choosing is switching on. */
-  computeAt(where) {
-    this.enableAi(true);
-    if (where === 'local') this.useLocalAi();
-    else this.useCloudAi();
+  pickAiWhere(aiWhere) {
+    this.setState({ aiWhere });
+    if (aiWhere === 'local') this.pickLocalProvider(this.localProvider());
   },
-  aiSetupPick(where) {
-    this.setState({ aiSetupWhere: where });
-    this.computeAt(where);
+  aiSetupNext() {
+    if (this.state.aiSetupStep === 'where') {
+      this.setState({ aiSetupStep: 'how' });
+      return;
+    }
+    this.chooseShown();
+    this.aiSetupClose();
   },
-  aiSetupNext() { this.aiSetupStepFrom('where', 'how'); },
-  aiSetupBack() { this.aiSetupStepFrom('how', 'where'); },
-  aiSetupStepFrom(step, next) {
-    this.setState(({ aiSetupStep }) => (aiSetupStep === step ? { aiSetupStep: next } : { aiSetupOpen: false }));
-  },
-
-  onbPickAiWhere(where) {
-    this.setState({ onbAiWhere: where });
-    this.computeAt(where);
+  aiSetupBack() {
+    if (this.state.aiSetupStep === 'how') this.setState({ aiSetupStep: 'where' });
+    else this.aiSetupClose();
   },
 
   onbToggleLocalPop(e) {
@@ -315,7 +291,7 @@ export const aiServices = {
     this.toggleFlagPop('onbLocalPop')(e);
   },
   onbToggleCloudModelPop(e) {
-    if (!this.state.onbCloudModelPop) this.loadAiModels();
+    if (!this.state.onbCloudModelPop) this.loadAiModels(this.cloudProvider());
     this.toggleFlagPop('onbCloudModelPop')(e);
   },
 
@@ -327,8 +303,7 @@ export const aiServices = {
   },
   onbPickCloudModel(model) {
     this.setState({ onbCloudModelPop: false });
-    this.changeAi({ model });
-    this.backend.setConfig('ai.model', model);
+    this.setAiModel(model, this.cloudProvider());
   },
 
   openExternal(url) { return this.backend.openExternal(url); },

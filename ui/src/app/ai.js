@@ -2,7 +2,6 @@
 // its generation number travels to the back end and back, so late events of an old run are dropped.
 import { recordId } from '../backend/rows.js';
 import { clockLabel, errorText } from '../format.js';
-import { aiReady } from '../language-models.js';
 import { growingMarkdown } from '../md.js';
 import { render } from '../util.js';
 
@@ -26,7 +25,7 @@ export const ai = {
     this.videoEd.closeList();
     this.updateJob(row.id, { aiMode: mode });
     this.setState({ aiError: '', aiTestResult: '' });
-    if (mode === 'summary') this.autoSummarize(row.id);
+    if (mode === 'summary') this.refreshAiFit();
   },
 
   toggleAiOpt(name) { this.flipSwitch(name); },
@@ -55,16 +54,6 @@ export const ai = {
   },
 
   // ---- starting ----------------------------------------------------------------------------
-
-  /** Entering the mode alone is no request: a cloud model costs money. */
-  autoSummarize(id) {
-    this.refreshAiFit();
-    const { state } = this;
-    const row = this.findJob(id);
-    const wanted = state.aiOptAutostart && !state.aiRunning && row && row.id === state.activeJobId
-      && row.transcript?.length && !row.ai?.summary?.text && aiReady(state);
-    if (wanted) this.startAi('summary');
-  },
 
   /** Everything a new run starts with; returns its generation. */
   beginAiRun(key, kind, request, gen = this._aiGen + 1) {

@@ -1,5 +1,6 @@
 // Which screen is open, where "back" leads, and the window's buttons.
 import { focusQuietly, isReachable, reachableIn } from '../dialog.js';
+import { runsHere } from '../language-models.js';
 import { invoke } from '../native.js';
 
 const WRITING_MS = 10000;  // who pauses for longer has finished
@@ -164,10 +165,9 @@ export const navigation = {
   },
 
   goSettingsModels() {
-    const settingsPage = this.aiProvider() === 'ollama' ? 'models' : 'cloud';
+    const settingsPage = runsHere(this.state.ai, this.aiProvider()) ? 'models' : 'cloud';
     this.setState({ screen: 'settings', settingsPage, settingsBackTo: null });
-    this.backend.loadOllamaCatalog();
-    if (settingsPage === 'models') this.wakeOllama();
+    this.loadSettingsPage(settingsPage);
   },
 
   goSettingsSpeakers() {

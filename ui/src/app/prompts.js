@@ -103,7 +103,15 @@ export const prompts = {
   },
   hidePrompt(id) { return this.setPromptHidden(id, true, 'Промпт убран из списка'); },
   restorePrompt(id) { return this.setPromptHidden(id, false, 'Промпт вернулся в список'); },
-  resetPrompt(id) { return this.savePromptEdits(id, null, 'Промпт возвращён к исходному'); },
+  resetPrompt(id) {
+    this.askConfirm({
+      title: 'Вернуть исходный промпт?',
+      text: 'Ваш текст пропадёт. Вернуть его не получится.',
+      danger: true,
+      confirmLabel: 'Вернуть исходный',
+      onConfirm: () => this.savePromptEdits(id, null, 'Промпт возвращён к исходному'),
+    });
+  },
   deletePrompt(id) {
     const { title } = this.promptOverrides().find((item) => item.id === id) || {};
     this.askConfirm({

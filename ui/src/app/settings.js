@@ -6,7 +6,6 @@ import { clamp } from '../common.js';
 import { errorText } from '../format.js';
 
 const STORAGE_TTL_SEC = 300;
-const WEBHOOK_DELAY_MS = 500;
 const HIGHLIGHT_MS = 2600;
 const PERMISSION_OF = { dictation: 'accessibility', calls: 'screen' };
 
@@ -33,6 +32,13 @@ const recordingToggle = (name) => function toggle() { this.toggleRecPref(name); 
 const configField = (field) => function change(e) {
   this.setState({ [field]: e.target.value });
   this.backend.setConfig(settingOf(field), e.target.value);
+};
+
+/** Where texts are sent: half a typed address may be somebody else's, so it is written when the user leaves the field. */
+const addressField = (field) => function change(e) {
+  const { value } = e.target;
+  this.setState({ [field]: value, webhookTestResult: '' });
+  this.writeLater(field, () => this.backend.setConfig(settingOf(field), value.trim()));
 };
 
 /** A folder field: half a typed path is a folder too, so it is written when the user leaves the field. */
@@ -106,7 +112,8 @@ export const settings = {
 
   onNamingChange: configField('namingTemplate'),
   onSuffixChange: configField('suffixTemplate'),
-  onNotionUrlChange: configField('notionUrl'),
+  onNotionUrlChange: addressField('notionUrl'),
+  onWebhookUrlChange: addressField('webhookUrl'),
 
   onDestFolderChange: folderField('destFolder', (backend, folder) => backend.setConfig('output.kb_folder', folder)),
   onObsidianPathChange: folderField('obsidianPath',
@@ -117,13 +124,6 @@ export const settings = {
   /** Leaving any field (or Enter in it) writes what waited for that. */
   onFieldLeft() {
     for (const [name, { timer }] of [...this._fieldWrites]) if (!timer) this.writeField(name);
-  },
-
-  onWebhookUrlChange(e) {
-    const webhookUrl = e.target.value;
-    this.setState({ webhookUrl, webhookTestResult: '' });
-    this.writeLater('webhookUrl', () => this.backend.setConfig('integrations.webhook.url', webhookUrl.trim()),
-      WEBHOOK_DELAY_MS);
   },
 
   onClusterThresholdChange: thresholdInput('clusterThreshold'),
@@ -172,13 +172,23 @@ export const settings = {
     this.setState({ notionSecret: e.target.value });
   },
 
-  async saveNotionKey(remove = false) {
+  forgetNotionKey() {
+    this.askConfirm({
+      title: 'Удалить ключ?',
+      text: 'Сохранённый ключ будет стёрт с этого компьютера, а отправка в Notion выключится.',
+      danger: true,
+      confirmLabel: 'Удалить',
+      onConfirm: () => this.saveNotionKey(''),
+    });
+  },
+
+  async saveNotionKey(key) {
     if (this.state.notionSaving) return;
-    const key = remove === true ? '' : this.state.notionSecret;
     this.setState({ notionSaving: true });
     try {
       const present = await this.backend.invoke('set_notion_key', { key });
       this.setState({ notionKeyPresent: !!present, notionSecret: '', notionKeyError: '' });
+      if (!present && this.state.notionOn) this.flipSwitch('notionOn');
       this.addToast(present ? 'Ключ Notion сохранён' : 'Ключ Notion удалён');
     } catch (error) {
       this.addError(`${key ? 'Ключ Notion не сохранён' : 'Notion'}: ${errorText(error, Infinity)}`);

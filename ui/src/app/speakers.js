@@ -132,6 +132,9 @@ export const speakers = {
 
   assignSpeakerRange(id, from, to, speakerIdx) {
     const [first, last] = from <= to ? [from, to] : [to, from];
+    // Choosing who is chosen already is no correction.
+    const lines = this.findJob(id)?.transcript.slice(first, last + 1) || [];
+    if (lines.every((line) => (line.speakerIdx ?? -1) === speakerIdx)) return;
     this.updateJob(id, (row) => ({
       ...row,
       transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
@@ -209,7 +212,7 @@ export const speakers = {
 
   setNumSpeakers(value) {
     const row = this.activeJob();
-    if (!row) return;
+    if (!row || (value === (row.numSpeakers || 0) && !isRunning(row))) return;  // a run may have begun with another one
     this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS), countWaits: isRunning(row) });
     this.persistJobHistory(row.id);
   },

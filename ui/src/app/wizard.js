@@ -149,6 +149,7 @@ export const wizard = {
 
   async onbFinish() {
     this.stopMicMonitor();
+    if (this.state.onbStep === 'done' && onbWants(this.state, 'ai')) this.chooseShown();
     const { asr, diar, ffmpeg } = this.state.componentsStatus || {};
     // Unfinished downloads go on in the background.
     const isReady = asr && diar && ffmpeg;
@@ -183,9 +184,10 @@ export const wizard = {
       onboarding: { ...state.onboarding, returning: true },
       onbStep: 'features',
       onbFeatures: { dict: !!state.dictationOn, calls: !!state.callsOn, ai: !!state.ai?.enabled },
-      onbMicHeard: false, onbMicError: '', onbAiWhere: '', aiCloudProvider: '', onbBenchStarted: false,
+      onbMicHeard: false, onbMicError: '', aiWhere: '', onbModel: '', onbBenchStarted: false,
       onbCallAppsTried: false, onbCallRule: '', onbDlStarted: false, onbDlParts: {}, onbPermsSkipped: false,
     }));
+    this.turnToAnswering();
     this.loadHardware();
     this.backend.loadOllamaCatalog();
   },

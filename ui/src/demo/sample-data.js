@@ -97,8 +97,7 @@ export const AI = {
     { id: 'ollama', label: 'Ollama', local: true, needs_key: false },
   ],
   ollama: { reachable: false, installed: false, model: '', models: [], base_url: '' },
-  picked: ['deepseek-chat'],
-  picked_by: {},
+  picked_by: { polza: ['deepseek-chat'] },
   prompt_overrides: [],
   default_prompt: 'summary',
   prompts: [

@@ -1,5 +1,6 @@
 // Connecting a language model: the same blocks serve the dialog over a record and the wizard's step.
 import { announced, card, chip, input, nbsp, progressBar, radioGroup, spinner } from '../ds.js';
+import { modelOf } from '../language-models.js';
 import { Icon, html } from '../util.js';
 import { cloudVals, lmStudioLine, localModelRows, modelNames, ollamaLine } from '../vals-ai-setup.js';
 import { pickField, pickOption } from './pick-list.js';
@@ -67,7 +68,7 @@ function ollamaBlock(app) {
 function lmStudioBlock(app, preset) {
   const { ai, aiSvcDraft, aiSvcPop, aiModelsLoading } = app.state;
   const models = modelNames(app.state, preset.id);
-  const chosen = app.aiProvider() === preset.id ? ai.model : '';
+  const chosen = modelOf(ai, preset.id);
   return html`${caption('Адрес сервера')}<div class="path">${input({
     label: 'Адрес сервера', value: aiSvcDraft ?? addressOf(ai, preset), onInput: app.onAiSvcBaseInput,
     onCommit: () => app.commitAiSvcBase(preset.id),
@@ -81,9 +82,8 @@ function lmStudioBlock(app, preset) {
 }
 
 export function localBlock(app) {
-  const { ai, aiLocalProvider } = app.state;
-  const presets = (ai?.presets || []).filter(({ local }) => local);
-  const edited = presets.find(({ id }) => id === (aiLocalProvider || 'ollama'));
+  const presets = (app.state.ai?.presets || []).filter(({ local }) => local);
+  const edited = presets.find(({ id }) => id === app.localProvider());
   return html`${presets.length > 0 && serviceChips(presets, edited?.id, app.pickLocalProvider)}
     ${edited && edited.id !== 'ollama' ? lmStudioBlock(app, edited) : ollamaBlock(app)}`;
 }
@@ -109,14 +109,14 @@ function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
     <div class="note ok" role="status">${announced(aiTestResult)}</div>`;
 }
 
-function cloudModels(app, { models, onbCloudModelsMore }, openSettings) {
-  const { ai, aiModelsLoading, onbCloudModelPop } = app.state;
-  const options = () => html`${models.map((model) => pickOption({ label: model, on: model === ai.model, onClick: () => app.onbPickCloudModel(model) }))}
+function cloudModels(app, { model: chosen, models, onbCloudModelsMore }, openSettings) {
+  const { aiModelsLoading, onbCloudModelPop } = app.state;
+  const options = () => html`${models.map((model) => pickOption({ label: model, on: model === chosen, onClick: () => app.onbPickCloudModel(model) }))}
     ${!models.length && html`<p class="note none">${aiModelsLoading ? 'Загружаю список…' : 'Список пуст — проверьте ключ'}</p>`}
     ${onbCloudModelsMore > 0 && html`<button type="button" role="option" aria-selected="false" class="opt small" onClick=${openSettings}>${
       Icon('i-gear', 14)}Ещё ${onbCloudModelsMore} — в настройках</button>`}`;
   return html`${caption('Модель')}${pickField(app, {
-    open: onbCloudModelPop, label: 'Модель', value: ai.model || 'Модель не выбрана', mark: aiModelsLoading ? spinner(15) : modelMark(),
+    open: onbCloudModelPop, label: 'Модель', value: chosen || 'Модель не выбрана', mark: aiModelsLoading ? spinner(15) : modelMark(),
     onToggle: app.onbToggleCloudModelPop,
   }, options)}`;
 }
@@ -129,7 +129,7 @@ export function cloudBlock(app, openSettings) {
   if (!ai) return stateLine({ text: 'Загружаю настройки…', busy: true });
   const cloud = cloudVals(app);
   const help = GUIDES[cloud.isCustom ? 'custom' : cloud.provider];
-  return html`${serviceChips(ai.presets.filter(({ local }) => !local), cloud.provider, app.setAiProvider)}
+  return html`${serviceChips(ai.presets.filter(({ local }) => !local), cloud.provider, app.pickCloudProvider)}
     ${!cloud.aiKeySaved && !(cloud.isCustom && ai.base_url) && help && guide(app, help)}
     ${cloud.isCustom && html`${caption('Адрес сервера')}<div class="path">${input({
       label: 'Адрес сервера', placeholder: 'https://…/v1', value: aiBaseDraft ?? ai.base_url ?? '', onInput: app.onAiBaseInput,

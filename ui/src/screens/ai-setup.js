@@ -5,7 +5,7 @@ import { Z } from '../styles.js';
 import { Icon, html } from '../util.js';
 import { cloudBlock, localBlock, whereTiles } from './ai-connect.js';
 
-const whereStep = (app, { where, hint, note }) => html`<p class="note lead-in">${nbsp(hint)}</p>${whereTiles(where, app.aiSetupPick, { bare: true })}
+const whereStep = (app, { where, hint, note }) => html`<p class="note lead-in">${nbsp(hint)}</p>${whereTiles(where, app.pickAiWhere, { bare: true })}
   <p class="note under">${nbsp(note)}</p>`;
 
 const LOCAL_LEAD = 'Модель качается один раз и дальше работает без интернета. Оперативной памяти нужно примерно вдвое больше веса модели.';

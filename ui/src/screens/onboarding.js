@@ -2,6 +2,7 @@
 import { addPill, announced, badge, btn, card, checkbox, iconBox, micPicker, nbsp, pillGroup, ring, spinner, stepLine } from '../ds.js';
 import { focusQuietly } from '../dialog.js';
 import { capFirst } from '../format.js';
+import { offeredModel, runsHere } from '../language-models.js';
 import { AppMark, Icon, comboLabel, html } from '../util.js';
 import { aiWhere, hardwareHint, localModelRows } from '../vals-ai-setup.js';
 import { onbWants } from '../vals-wizard.js';
@@ -173,10 +174,10 @@ function callsStep(app, v) {
 // ---- language model ------------------------------------------------------------------------
 
 function aiStep(app) {
-  const where = aiWhere(app.state, app.state.onbAiWhere);
+  const where = aiWhere(app.state);
   const hint = where === 'cloud' && app.state.onbHw?.local_ok ? 'Считать будет сервис: ему уходит текст записи.'
     : hardwareHint(app.state, 'Железо потянет', 'проще подключить ключ, считать будет сервис.');
-  return html`${whereTiles(where, app.onbPickAiWhere)}<p class="note hint">${nbsp(hint)}</p>
+  return html`${whereTiles(where, app.pickAiWhere)}<p class="note hint">${nbsp(hint)}</p>
     <div class="box pad">${where === 'local' ? localBlock(app) : cloudBlock(app, () => app.onbFinishThen('cloud'))}</div>`;
 }
 
@@ -222,9 +223,11 @@ const settingsCard = (app, icon, title, text, page) => card({
 
 function aiCard(app) {
   const { ai } = app.state;
-  if (app.aiProvider() !== 'ollama') return settingsCard(app, 'i-sparkle', 'Конспекты', ai?.model || 'Модель не выбрана', 'cloud');
-  const label = localModelRows(app.state).find(({ picked }) => picked)?.label || ai.ollama?.model;
-  return settingsCard(app, 'i-sparkle', 'Конспекты', label ? `${label}, локально` : 'Модель не выбрана', 'models');
+  const provider = app.shownProvider();
+  const model = offeredModel(ai, provider);
+  const label = localModelRows(app.state).find(({ id }) => id === model)?.label || model || 'Модель не выбрана';
+  const here = runsHere(ai, provider);
+  return settingsCard(app, 'i-sparkle', 'Конспекты', here && model ? `${label}, локально` : label, here ? 'models' : 'cloud');
 }
 
 function doneStep(app, v) {

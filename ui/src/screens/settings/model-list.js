@@ -1,5 +1,6 @@
 // Choosing a language model: the field of the page and the long list that opens from it.
 import { iconButton, input, linkBtn, spinner } from '../../ds.js';
+import { markedOf, modelOf, runsHere } from '../../language-models.js';
 import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
@@ -23,15 +24,15 @@ function ollamaGroups(models, catalog) {
 }
 
 /** What an open list shows: the tags over it, its groups cut to a drawable number of rows, the note below. */
-function modelListVals(app, scope) {
+function modelListVals(app, provider) {
   const { state } = app;
-  const all = modelNames(state, app.aiProviderFor(scope));
+  const all = modelNames(state, provider);
   const query = state.aiModelFilter.trim().toLowerCase();
   const found = all.filter((name) => name.toLowerCase().includes(query));
-  const vendors = scope === 'cloud' ? byVendor(found) : [];
+  const vendors = runsHere(state.ai, provider) ? [] : byVendor(found);
   const tagged = vendors.find(({ key }) => key === state.aiModelVendor);
   const shown = tagged ? tagged.items : found;
-  const groups = scope === 'ollama' ? ollamaGroups(shown, state.ollamaCatalog)
+  const groups = provider === 'ollama' ? ollamaGroups(shown, state.ollamaCatalog)
     : vendors.length > 1 ? (tagged ? [tagged] : vendors) : [{ key: '', items: shown }];
   let room = MAX_ROWS;
   return {
@@ -46,14 +47,11 @@ function modelListVals(app, scope) {
       return { ...group, items };
     }).filter((group) => group.items.length),
     isCut: shown.length > MAX_ROWS,
-    emptyText: state.aiModelsLoading ? 'Загружаю список…'
-      : scope === 'ollama' ? 'В Ollama пока нет ни одной модели — скачайте её командой ollama pull'
+    emptyText: state.aiModelsLoading ? 'Загружаю список…' : all.length ? 'Ничего не нашлось'
+      : provider === 'ollama' ? 'В Ollama пока нет ни одной модели — скачайте её командой ollama pull'
         : 'Список не пришёл. Обновите или впишите название модели вручную',
   };
 }
-
-const chosenModel = (app, scope) => (scope === 'ollama' ? app.state.ai.ollama?.model
-  : app.aiProvider() === app.cloudProvider() ? app.state.ai.model : '') || '';
 
 function markBox(app, model, picked) {
   const isOn = picked.includes(model);
@@ -69,20 +67,20 @@ const tagButton = (label, on, onClick) => html`<button type="button" class=${on 
 const remark = (text) => html`<p class="note" style=${{ padding: '8px 10px' }}>${text}</p>`;
 
 /** The content of the open list, built afresh on every render. */
-function modelList(app, scope) {
-  const list = modelListVals(app, scope);
+function modelList(app, provider) {
+  const list = modelListVals(app, provider);
   const { ai, aiModelFilter } = app.state;
-  const picked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()) : null;
-  const chosen = chosenModel(app, scope);
+  const picked = runsHere(ai, provider) ? null : markedOf(ai, provider);
+  const chosen = modelOf(ai, provider);
   const setTag = (key) => app.setState(({ aiModelVendor }) => ({ aiModelVendor: aiModelVendor === key ? '' : key }));
   const choose = (model) => {
-    app.setAiModel(model, scope);
-    if (scope === 'cloud' && list.groups.length > 1) app.closeAnchored();
+    app.setAiModel(model, provider);
+    if (picked && list.groups.length > 1) app.closeAnchored();
   };
   const rowOf = (model) => html`<div class=${model === chosen ? 'opt on' : 'opt'} key=${model} style=${{ padding: '4px 10px' }}>${
     picked && markBox(app, model, picked)}<button type="button" class="grow cut" style=${{ minHeight: 28 }} title=${model}
       aria-pressed=${model === chosen} onClick=${() => choose(model)}>${model}</button>
-    ${model === chosen && Icon('i-check', 14, 2.4)}${scope === 'ollama'
+    ${model === chosen && Icon('i-check', 14, 2.4)}${provider === 'ollama'
       && iconButton(`Удалить ${model}`, 'i-trash', () => app.confirmRemoveOllama(model), { size: 13, style: { width: 28, height: 28 } })}</div>`;
   return html`<div class="mlist">
     ${list.filterShown && input({
@@ -101,28 +99,30 @@ function modelList(app, scope) {
 }
 
 /** The field "Модель" of the local server or of the cloud service being edited. */
-export function modelField(app, scope) {
+export function modelField(app, provider) {
   const { ai, aiModelsFor, aiModels, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
-  const kind = `aiModel:${scope}`;
+  const kind = `aiModel:${provider}`;
   const open = isOpen(app, kind);
-  const asked = aiModelsFor === app.aiProviderFor(scope) && !aiModelsLoading;
-  const chosen = chosenModel(app, scope);
+  const asked = aiModelsFor === provider && !aiModelsLoading;
+  const chosen = modelOf(ai, provider);
   if (aiModelManual || (asked && !aiModels.length)) {
     return html`<div class="path">${input({
       label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
-      onCommit: () => app.commitAiModel(scope),
+      onCommit: () => app.commitAiModel(provider),
     })}</div>${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
       linkBtn('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
-  const marked = scope === 'cloud' ? app.aiPickedOf(ai, app.cloudProvider()).length : 0;
-  const label = scope === 'ollama' ? chosen || 'Не выбрана' : marked ? `Выбрано ${marked}` : chosen || 'Ничего не выбрано';
+  const label = chosen || 'Не выбрана';
   const toggle = (e) => {
-    if (!open) app.loadAiModels(scope);
+    if (!open) {
+      app.setState({ aiModelFilter: '', aiModelVendor: '' });
+      app.loadAiModels(provider);
+    }
     // The list hangs on the whole field, not on the button inside it.
-    app.openAnchored(kind, e, () => modelList(app, scope), { anchor: e.currentTarget.parentElement, maxHeight: MAX_HEIGHT });
+    app.openAnchored(kind, e, () => modelList(app, provider), { anchor: e.currentTarget.parentElement, maxHeight: MAX_HEIGHT });
   };
   return html`<div class=${open ? 'field open' : 'field'}><button type="button" class="grow cut" aria-haspopup="dialog"
       aria-label=${`Модель: ${label}`} aria-expanded=${open} onClick=${toggle}>${label}</button>
-    ${iconButton('Обновить список моделей', 'i-rotate', () => app.loadAiModels(scope, true), { size: 13 })}
+    ${iconButton('Обновить список моделей', 'i-rotate', () => app.loadAiModels(provider, true), { size: 13 })}
     ${aiModelsLoading ? spinner(13) : Icon(open ? 'i-chevup' : 'i-chevd', 13, 2.4)}</div>`;
 }

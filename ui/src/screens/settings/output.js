@@ -69,9 +69,9 @@ function notionBlock(app) {
       label: 'Новый ключ интеграции Notion', type: 'password', value: notionSecret, onInput: app.onNotionSecretChange,
       placeholder: notionKeyPresent ? 'Ключ сохранён. Введите новый для замены' : 'Ключ интеграции (ntn_…)',
     })}<div class="row" style=${{ gap: 8 }}>
-      ${button(notionSaving ? 'Сохраняем…' : 'Сохранить ключ', () => app.saveNotionKey(),
+      ${button(notionSaving ? 'Сохраняем…' : 'Сохранить ключ', () => app.saveNotionKey(notionSecret),
         { kind: 'sm', disabled: notionSaving || !notionSecret.trim() })}
-      ${notionKeyPresent && button('Удалить ключ', () => app.saveNotionKey(true), { kind: 'sm quiet', disabled: notionSaving })}
+      ${notionKeyPresent && button('Удалить ключ', app.forgetNotionKey, { kind: 'sm quiet', disabled: notionSaving })}
     </div></div>${note(status, { role: 'status', tone: notionKeyError ? 'bad' : '', under: true })}`,
     html`<div class="path">${input({
       label: 'Родительская страница Notion', value: notionUrl, placeholder: 'URL родительской страницы',

@@ -1,7 +1,7 @@
 // Pages "Локальные" and "Облачные": where language models run.
 import { announced, badge, iconButton, input, linkBtn, nbsp, progressBar, spinner, stepDot } from '../../ds.js';
 import { decimal, fmtBytes, joined } from '../../format.js';
-import { keyOf, presetOf } from '../../language-models.js';
+import { aiReady, keyOf, markedOf, modelOf, presetOf } from '../../language-models.js';
 import { logoFor } from '../../logos.js';
 import { AppMark, Icon, html } from '../../util.js';
 import { modelNames } from '../../vals-ai-setup.js';
@@ -27,8 +27,8 @@ const WORKS_NOW = 'Сейчас считает этот сервис';
 function serviceChips(app, presets, edited, choose) {
   const { ai } = app.state;
   return section({ title: 'Провайдеры' }, html`<div class="svc">${presets.map((preset) => {
-    // A service without its key is only the one that is tried first.
-    const active = preset.id === app.aiProvider() && (preset.local || isConfigured(ai, preset));
+    // Without its key or a model it is only the one that is tried first.
+    const active = preset.id === app.aiProvider() && aiReady(app.state);
     return html`<button type="button" class=${preset.id === edited ? 'chip on' : 'chip'} key=${preset.id}
       aria-pressed=${preset.id === edited} title=${active ? WORKS_NOW : undefined}
       aria-label=${active ? `${preset.label}. ${WORKS_NOW}` : preset.label} onClick=${() => choose(preset.id)}>
@@ -180,7 +180,7 @@ function localModels(app, id) {
       ? 'Список пуст: в LM Studio не загружена ни одна модель или сервер не запущен.'
       : 'Нажмите «Проверить» — покажем, что загружено в сервисе.');
   }
-  const chosen = app.aiProvider() === id ? ai.model : '';
+  const chosen = modelOf(ai, id);
   return listField(app, { kind: 'localModel', label: 'Модель', value: chosen || 'Не выбрана' }, () => models.map((model) => (
     { label: model, on: model === chosen, onClick: () => app.setAiModel(model, id) })));
 }
@@ -204,10 +204,10 @@ function localServerBlock(app, preset) {
 }
 
 export function modelsPage(app) {
-  const { ai, aiLocalProvider } = app.state;
+  const { ai } = app.state;
   if (!ai) return [waitLine()];
   const presets = (ai.presets || []).filter((preset) => preset.local);
-  const edited = aiLocalProvider || 'ollama';
+  const edited = app.localProvider();
   const preset = presets.find(({ id }) => id === edited);
   return [
     serviceChips(app, presets, edited, app.pickLocalProvider),
@@ -242,28 +242,28 @@ const money = (amount) => (amount !== '' && Number.isFinite(Number(amount))
   ? `${decimal(Number(amount).toFixed(2))} ₽` : amount);
 
 /** The state of a stored key: what the service last said about it. */
-function keyState({ aiBalanceLoading, aiBalanceFor, aiBalanceOk }, provider) {
+function keyState({ aiBalanceLoading, aiBalance }) {
   if (aiBalanceLoading) return { tone: '', label: 'Проверяю…' };
-  if (aiBalanceFor !== provider) return { tone: '', label: 'Сохранён' };
-  return aiBalanceOk ? { tone: 'ok', label: 'Подключено' } : { tone: 'bad', label: 'Не принят' };
+  if (!aiBalance || (aiBalance.error && aiBalance.ok !== false)) return { tone: '', label: 'Сохранён' };
+  return aiBalance.ok === false ? { tone: 'bad', label: 'Не принят' } : { tone: 'ok', label: 'Подключено' };
 }
 
-function balanceNote({ aiBalance, aiBalanceSpent, aiBalanceError, aiBalanceFor }, provider) {
-  if (aiBalanceFor !== provider) return null;
-  if (aiBalanceError) return note(aiBalanceError, { tone: 'bad', under: true, role: 'alert' });
-  const spent = aiBalanceSpent ? ` · всего потрачено ${money(aiBalanceSpent)}` : '';
-  const text = `На счету ${money(aiBalance)}${spent}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`;
-  return aiBalance && note(text, { under: true });
+function balanceNote({ aiBalance }) {
+  const { error, amount, spent } = aiBalance || {};
+  if (error) return note(error, { tone: 'bad', under: true, role: 'alert' });
+  const more = spent ? ` · всего потрачено ${money(spent)}` : '';
+  return (amount ?? '') !== ''
+    && note(`На счету ${money(amount)}${more}. Лимит ключа сервис не отдаёт — он может закончиться раньше.`, { under: true });
 }
 
-function storedKey(app, provider) {
-  const { tone, label } = keyState(app.state, provider);
+function storedKey(app) {
+  const { tone, label } = keyState(app.state);
   const badge = html`<span class=${`state ${tone}`} role="status"><b></b>${announced(label)}</span>${iconButton('Проверить заново', 'i-rotate',
     app.refreshAiBalance, { size: 12, style: { width: 24, height: 24, margin: '-2px 0 -2px -4px', borderRadius: 7 } })}`;
   return field({ title: 'API-ключ', badge }, html`<div class="plain">
     <span class="grow cut" role="img" aria-label="Ключ сохранён" style=${{ letterSpacing: '.16em', color: 'var(--muted)' }}>${
       '•'.repeat(24)}</span>${button('Удалить', app.forgetAiKey, { kind: 'xs quiet dang', title: 'Удалить ключ' })}</div>`,
-  balanceNote(app.state, provider));
+  balanceNote(app.state));
 }
 
 function keyInput(app, hasKey) {
@@ -287,7 +287,7 @@ const customAddress = (app) => field({
 }));
 
 function pickedModels(app, provider) {
-  const picked = app.aiPickedOf(app.state.ai, provider);
+  const picked = markedOf(app.state.ai, provider);
   return picked.length > 0 && html`<div class="under" style=${{ marginTop: 14 }}>
     <p class="small muted" style=${{ marginBottom: 4 }}>Доступные в AI-чате ${picked.length}/${PICKED_MAX}</p>${picked.map((model) => html`<div
       class="picked" key=${model}><span class="grow cut" title=${model}>${model}</span><button type="button" class="ib"
@@ -309,8 +309,8 @@ export function cloudPage(app) {
       !hasKey && guide && guideCard(app, guide),
       card(
         isCustom && customAddress(app),
-        hasKey && !aiKeyEditing ? storedKey(app, edited) : keyInput(app, hasKey),
-        (hasKey || (isCustom && ai.base_url)) && field({ title: 'Модель' }, modelField(app, 'cloud'), pickedModels(app, edited)),
+        hasKey && !aiKeyEditing ? storedKey(app) : keyInput(app, hasKey),
+        (hasKey || (isCustom && ai.base_url)) && field({ title: 'Модель' }, modelField(app, edited), pickedModels(app, edited)),
       )),
   ];
 }
