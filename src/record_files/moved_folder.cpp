@@ -17,9 +17,11 @@ fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
 
-// The data folder that the records speak of; "" before the first start.
+// The data folder that the records speak of; "" before the first start. Every path could lie below a cut one,
+// as a crash of the computer leaves it.
 std::string known_place() {
-    return base::read_file(place_file()).value_or("");
+    const fs::path place = base::read_file(place_file()).value_or("");
+    return place.filename() == config::data_dir().filename() ? place.native() : "";
 }
 
 // Every path below the folder as a path below the other.

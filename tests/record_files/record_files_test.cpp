@@ -383,6 +383,10 @@ TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
         const Json record = record_files::load_transcript(file).value_or(Json());
         EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << place;
     }
+    // A note that a crash of the computer has cut, or a backup from before it.
+    write(data / "data-folder.txt", (home / "anna").native());
+    record_files::follow_data_folder();
+    EXPECT_TRUE(record_files::load_transcript(file)) << "its file has not moved";
 }
 
 }  // namespace
