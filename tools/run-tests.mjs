@@ -4,7 +4,7 @@
 // in BUILD/logs.
 import { spawn } from 'node:child_process';
 import { closeSync, existsSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync } from 'node:fs';
-import { cpus } from 'node:os';
+import { availableParallelism } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 
 const SHOWN_LINES = 120;
@@ -124,7 +124,7 @@ mkdirSync(logs);
 const waiting = all.filter((test) => !names.length || names.includes(test.name));
 const total = { passed: 0, failed: 0, skipped: 0 };
 // Sound and windows run in real time: each desktop wants two cores or more.
-const desktops = Number(process.env.KORVEL_TEST_JOBS) || Math.ceil(cpus().length / 3);
+const desktops = Number(process.env.KORVEL_TEST_JOBS) || Math.ceil(availableParallelism() / 3);
 await Promise.all(Array.from({ length: desktops }, async () => {
   while (waiting.length) {
     const counts = await run(waiting.shift());
