@@ -7,7 +7,10 @@
 
 #include <cstdlib>
 #include <mutex>
+#include <optional>
 #include <set>
+#include <utility>
+#include <vector>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -67,11 +70,14 @@ using ClientPtr = std::shared_ptr<Client>;
 
 std::mutex clients_mutex;
 std::set<ClientPtr> clients;
+// What happened before the first client came: work of yesterday may go on before it.
+std::optional<std::vector<std::string>> missed{std::in_place};
 
 void send_event(const std::string& event, const Json& payload, const std::optional<std::string>& label) {
     std::string line = base::json_text(
         Json{{"event", event}, {"window", label ? Json(*label) : Json()}, {"payload", payload}});
     std::lock_guard lock(clients_mutex);
+    if (missed) missed->push_back(line);
     for (const ClientPtr& client : clients) client->send(line);
 }
 
@@ -123,6 +129,8 @@ void accept_clients(commands::Dispatcher& dispatcher, const base::Fd& listener) 
         {
             std::lock_guard lock(clients_mutex);
             clients.insert(client);
+            for (const std::string& line : std::exchange(missed, {}).value_or(std::vector<std::string>{}))
+                client->send(line);
         }
         (void)base::spawn_detached("kv-test-client", [&dispatcher, client] { serve(dispatcher, client); });
     }
