@@ -55,9 +55,10 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
     set("model.custom_models",
         {"whisper-base", "user/MyWhisper-small", 5, "user/GigaAM-Test", "user/GigaAM-Test"});
     set("model.asr_model", "other/model");
-    set("model.bench", {{"version", 3},
-                        {"hardware", bench::hardware_id()},
-                        {"rows", {{{"repo", "whisper-large-v3-turbo"}, {"phrase", 4.2}}}}});
+    set("model.bench",
+        {{"version", 4},
+         {"hardware", bench::hardware_id()},
+         {"rows", base::Json::array({{{"repo", "whisper-large-v3-turbo"}, {"phrase", 4.2}}})}});
     EXPECT_EQ(list(),
               "whisper-large-v3-turbo openai 1400\n"
               "!whisper-small openai 470\n"
