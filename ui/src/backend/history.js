@@ -1,5 +1,5 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
-import { basename, errorText } from '../format.js';
+import { basename, errorText, fmtBytes } from '../format.js';
 import {
   carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
   refreshedRow, sameSource, savedRecordOf, speakersPatch, touchedAt, upsertJobPatch, utterancesOf, withoutJob,
@@ -34,6 +34,13 @@ export const historyMethods = {
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
     this.app.say(`Готово: ${before.name || payload.name || basename(key)}`);
+    // Only a record without a text shows by itself what has become of its video.
+    if (payload.utterances?.length && payload.compressed && payload.compressed !== before.compressedPath) this.tellSmaller(key, payload);
+  },
+
+  tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
+    const text = `Видео сжато: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
+    this.app.addToast(this.fileOfNotice(key, text) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
