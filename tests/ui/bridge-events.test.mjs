@@ -370,6 +370,14 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
   assert.deepEqual(await seen(), before);
 }));
 
+test('who opens the window while files are in work is not taken to the next one', () => withPage({
+  queue_snapshot: { active: { key: '/m/1', name: '1' }, pending: [{ key: '/m/2', name: '2' }] },
+}, async ({ page, emit, state }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length === 2);
+  await emit(['job:done', { key: '/m/1', utterances: [], names: [] }], ['job:start', { key: '/m/2', name: '2' }]);
+  assert.deepEqual(await state('screen'), ['home']);
+}));
+
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
   const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 }, lacks_models: ['/m/3'] };
   await withPage({
