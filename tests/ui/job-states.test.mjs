@@ -50,7 +50,7 @@ const STATES = {
     ['call:started', {}]), text: 'Пока идёт запись, уступаем ей' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
     compressed_source_bytes: 2.1e9 }, text: 'было 2,1 ГБ' },
-  'a text whose video was compressed': { act: emit(['job:start', { key: FILE }], ['job:mode', { key: FILE, mode: 'compress' }], ['job:done', {
+  'a text whose video was compressed': { act: emit(['job:start', { key: FILE }], ['job:stage', { key: FILE, stage: 'compress', pct: 1 }], ['job:done', {
     key: FILE, utterances: utterances(3), names: ['Анна'], compressed: '/m/a.mp4', compressed_bytes: 412e6, compressed_source_bytes: 2.1e9,
   }]), text: 'Видео сжато: было 2,1 ГБ, стало 412 МБ' },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),

@@ -35,7 +35,8 @@ export const historyMethods = {
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
     this.app.say(`Готово: ${before.name || payload.name || basename(key)}`);
     // Only a record without a text shows by itself what has become of its video.
-    if (payload.utterances?.length && payload.compressed && payload.compressed !== before.compressedPath) this.tellSmaller(key, payload);
+    const isCompressed = before.backendStage === 'compress' && payload.compressed && payload.compressed !== before.compressedPath;
+    if (isCompressed && payload.utterances?.length) this.tellSmaller(key, payload);
   },
 
   tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
