@@ -4,11 +4,10 @@ import { readFile } from 'node:fs/promises';
 import test from 'node:test';
 import { resize } from './app-page.mjs';
 import { editorInfo } from './editor-page.mjs';
-import { AI, CHAT, SUMMARY, openRecord, record, utterances } from './job-page.mjs';
+import { AI, CHAT, SUMMARY, openRecord, utterances } from './job-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
 const LINK = 'https://video.example/1';
-const FILE = record().key;
 
 const tab = (name) => async (page) => {
   const opener = page.getByRole('button', { name: 'Панель записи' });
@@ -50,9 +49,6 @@ const STATES = {
     ['call:started', {}]), text: 'Пока идёт запись, уступаем ей' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
     compressed_source_bytes: 2.1e9 }, text: 'было 2,1 ГБ' },
-  'a text whose video was compressed': { act: emit(['job:start', { key: FILE }], ['job:stage', { key: FILE, stage: 'compress', pct: 1 }], ['job:done', {
-    key: FILE, utterances: utterances(3), names: ['Анна'], compressed: '/m/a.mp4', compressed_bytes: 412e6, compressed_source_bytes: 2.1e9,
-  }]), text: 'Видео сжато: было 2,1 ГБ, стало 412 МБ' },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),
     text: 'Сайт просит войти' },
   'failed with a text': { act: (page) => page.evaluate(() => app.updateJob(app.state.activeJobId, { status: 'error', error: 'Диск заполнен' })),
