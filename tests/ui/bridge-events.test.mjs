@@ -377,10 +377,11 @@ test('a video that was compressed behind its text says so, once', () => withPage
   const told = async (stage, compressed) => {
     const done = { ...record('1', 300), compressed, compressed_bytes: 412e6, compressed_source_bytes: 2.1e9 };
     await emit(['job:start', { key: '/m/1' }], ['job:stage', { key: '/m/1', stage, pct: 1 }], ['job:done', done]);
-    return (await named('say')).filter(({ text }) => /Видео сжато: было 2,1\sГБ, стало 412\sМБ/.test(text)).length;
+    return (await named('say')).filter(({ text }) => /^«1»: Видео сжато: было 2,1\sГБ, стало 412\sМБ/.test(text)).length;
   };
+  await page.evaluate(() => window.app.setState({ screen: 'history' }));
   assert.equal(await told('speakers', '/m/1 old.mp4'), 0, 'the record keeps its copy');
-  assert.equal(await told('compress', '/m/1 new.mp4'), 1);
+  assert.equal(await told('compress', '/m/1 new.mp4'), 1, 'with its name, though a size has the same digit');
   assert.equal(await told('compress', '/m/1 new.mp4'), 1, 'it failed, and the copy is the last one');
 }));
 

@@ -41,7 +41,7 @@ export const historyMethods = {
 
   tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
     const text = `Видео сжато: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
-    this.app.addToast(this.fileOfNotice(key, text) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
+    this.app.addToast(this.fileOfNotice(key) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
@@ -55,7 +55,7 @@ export const historyMethods = {
   },
 
   /** The beginning of a notice that tells neither by its words nor by the open record which of many files it is about. */
-  fileOfNotice(key, message) {
+  fileOfNotice(key, message = '') {
     const row = this.app.findJob(key);
     const isShown = this.app.state.screen === 'job' && row === this.app.activeJob();
     return !row || isShown || message.includes(basename(key).replace(/\.[^.]+$/, '')) ? '' : `«${row.name}»: `;
