@@ -385,12 +385,14 @@ test('a video that was compressed behind its text says so, once', () => withPage
   assert.equal(await told('compress', '/m/1 new.mp4'), 1, 'it failed, and the copy is the last one');
 }));
 
-test('who opens the window while files are in work is not taken to the next one', () => withPage({
+test('who opens the window while files are in work is taken only to what he adds now', () => withPage({
   queue_snapshot: { active: { key: '/m/1', name: '1' }, pending: [{ key: '/m/2', name: '2' }] },
 }, async ({ page, emit, state }) => {
   await page.waitForFunction(() => window.app.state.jobs.length === 2);
   await emit(['job:done', { key: '/m/1', utterances: [], names: [] }], ['job:start', { key: '/m/2', name: '2' }]);
   assert.deepEqual(await state('screen'), ['home']);
+  await emit(['job:queued', { key: '/m/3', name: '3' }], ['job:start', { key: '/m/3', name: '3' }]);
+  assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
 }));
 
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
