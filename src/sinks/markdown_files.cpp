@@ -23,11 +23,14 @@ std::string safe_name(std::string_view text) {
 }
 
 // What stands in for a placeholder isn't looked through again: a file may be called "{date}".
-std::string fill(std::string_view naming, const std::string& name) {
+std::string fill(std::string_view naming, std::string_view name) {
     const std::tm now = base::local_time(base::unix_seconds());
-    const std::pair<std::string_view, std::string> values[] = {{"{date}", base::format_time(now, "%Y-%m-%d")},
-                                                               {"{time}", base::format_time(now, "%H-%M-%S")},
-                                                               {"{name}", name}};
+    const std::string date = base::format_time(now, "%Y-%m-%d");
+    // Our own recordings are called by their day already.
+    if (naming.find("{date}") != naming.npos && name.starts_with(date + ' '))
+        name.remove_prefix(date.size() + 1);
+    const std::pair<std::string_view, std::string> values[] = {
+        {"{date}", date}, {"{time}", base::format_time(now, "%H-%M-%S")}, {"{name}", std::string(name)}};
     std::string filled;
     while (!naming.empty()) {
         auto placeholder =

@@ -261,7 +261,7 @@ test('a folder that is taken away in the middle costs no transcript', async (t) 
   renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
   assertLines((await app.event('job:done')).payload.utterances, A_LINES);
   await app.event('job:log', ({ message, warning }) => warning && /^Сжатие не удалось: .*исходный файл не найден/.test(message));
-  assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
+  assert.ok(!app.exists('compressing.json') || app.read('compressing.json') === '[]');  // it may have gone before the list had it
 });
 
 /** Ends the program and everything it started, as a power cut would. */

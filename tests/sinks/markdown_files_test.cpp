@@ -33,6 +33,10 @@ TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
             << run;
     for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", ".._{x}_Встреча_ 1_.md"}})
         EXPECT_EQ(*sinks::save_transcript_md_default(transcript, naming), own / name);
+    transcript.title = today + " 14-05-00 · Zoom";  // as a recorded call is called
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
+              own / (today + " · 14-05-00 · Zoom.md"));
+    EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{name}"), own / (transcript.title + ".md"));
     transcript.title = "{date}";
     EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{name}"), own / "{date}.md");
     transcript.title.clear();

@@ -370,6 +370,31 @@ test('late and foreign events change nothing', () => withPage({}, async ({ page,
   assert.deepEqual(await seen(), before);
 }));
 
+test('a video that was compressed behind its text says so, once', () => withPage({
+  history_page: { items: [record('1', 300)], total: 1 },
+}, async ({ page, emit, named }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length);
+  const told = async (stage, compressed) => {
+    const done = { ...record('1', 300), compressed, compressed_bytes: 412e6, compressed_source_bytes: 2.1e9 };
+    await emit(['job:start', { key: '/m/1' }], ['job:stage', { key: '/m/1', stage, pct: 1 }], ['job:done', done]);
+    return (await named('say')).filter(({ text }) => /^«1»: Видео сжато: было 2,1\sГБ, стало 412\sМБ/.test(text)).length;
+  };
+  await page.evaluate(() => window.app.setState({ screen: 'history' }));
+  assert.equal(await told('speakers', '/m/1 old.mp4'), 0, 'the record keeps its copy');
+  assert.equal(await told('compress', '/m/1 new.mp4'), 1, 'with its name, though a size has the same digit');
+  assert.equal(await told('compress', '/m/1 new.mp4'), 1, 'it failed, and the copy is the last one');
+}));
+
+test('who opens the window while files are in work is taken only to what he adds now', () => withPage({
+  queue_snapshot: { active: { key: '/m/1', name: '1' }, pending: [{ key: '/m/2', name: '2' }] },
+}, async ({ page, emit, state }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length === 2);
+  await emit(['job:done', { key: '/m/1', utterances: [], names: [] }], ['job:start', { key: '/m/2', name: '2' }]);
+  assert.deepEqual(await state('screen'), ['home']);
+  await emit(['job:queued', { key: '/m/3', name: '3' }], ['job:start', { key: '/m/3', name: '3' }]);
+  assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
+}));
+
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
   const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 }, lacks_models: ['/m/3'] };
   await withPage({

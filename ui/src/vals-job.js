@@ -154,14 +154,14 @@ function playerVals(app, job, { lines, hasText }) {
 
 // ---- work in progress ------------------------------------------------------------------------
 
-function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable, onlyVideo }) {
+function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable }) {
   if (job.status === 'queued') return 'Начнём сами, когда дойдёт очередь.';
   if (job.status === 'cancelling') return 'Останавливаем работу.';
   if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';
   if (job.backendStage === 'compress' && callsVideo) return 'Ждёт, пока идёт запись видео, и продолжится само.';
   if (job.backendStage === 'asr' && callsRecording && !callsPaused) return 'Пока идёт запись, уступаем ей и продвигаемся медленнее.';
-  if (onlyVideo || job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
   if (editable) return 'Текст уже можно читать и править.';
+  if (job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
   return `Текст ${hasText ? 'появляется' : 'появится'} по ходу. Имена — в конце.`;
 }
 

@@ -1,5 +1,5 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
-import { basename, errorText } from '../format.js';
+import { basename, errorText, fmtBytes } from '../format.js';
 import {
   carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
   refreshedRow, sameSource, savedRecordOf, speakersPatch, touchedAt, upsertJobPatch, utterancesOf, withoutJob,
@@ -34,6 +34,14 @@ export const historyMethods = {
     this.app.onHistorySaved(key, createdAt);
     if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
     this.app.say(`Готово: ${before.name || payload.name || basename(key)}`);
+    // Only a record without a text shows by itself what has become of its video.
+    const isCompressed = before.backendStage === 'compress' && payload.compressed && payload.compressed !== before.compressedPath;
+    if (isCompressed && payload.utterances?.length) this.tellSmaller(key, payload);
+  },
+
+  tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
+    const text = `Видео сжато: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
+    this.app.addToast(this.fileOfNotice(key) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
@@ -47,7 +55,7 @@ export const historyMethods = {
   },
 
   /** The beginning of a notice that tells neither by its words nor by the open record which of many files it is about. */
-  fileOfNotice(key, message) {
+  fileOfNotice(key, message = '') {
     const row = this.app.findJob(key);
     const isShown = this.app.state.screen === 'job' && row === this.app.activeJob();
     return !row || isShown || message.includes(basename(key).replace(/\.[^.]+$/, '')) ? '' : `«${row.name}»: `;

@@ -51,7 +51,9 @@ export const startMethods = {
   async loadQueue() {
     try {
       const { pending, active, held, lacks_models: waiting } = await this.invoke('queue_snapshot') || {};
-      const add = ({ key, name, batch }, patch) => this.upsertJob(key, name, { ...patch, ...(batch && { batchId: batch }) }, 'queued');
+      // Who opens the window meanwhile isn't taken to them when their turn comes.
+      const add = ({ key, name, batch }, patch) => (
+        this.upsertJob(key, name, { ...patch, queuedFrom: 'resume', ...(batch && { batchId: batch }) }, 'queued'));
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
       (pending || []).forEach((job) => add(job, { status: 'queued' }));
       (held || []).forEach((file) => this.onHeld(file));

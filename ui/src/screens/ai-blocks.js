@@ -18,7 +18,7 @@ const promptIcon = (app, { icon, color }, size) => PromptIcon(icon, size, 2, app
 const errorLine = ({ error }) => error && html`<p class="aierror" role="alert">${Icon('i-alert', 14, 2.4)}<span>${nbsp(error)}</span></p>`;
 
 const connect = (app, { connectLabel }) => html`<div class="say connect">${iconBox('i-sparkle', { size: 24 })}
-  <h2 class="cap">Нейронка не подключена</h2><p class="muted">${nbsp('Подключите её — и запись ответит на вопросы, а конспект соберётся сам.')}</p>
+  <h2 class="cap">Нейронка не подключена</h2><p class="muted">${nbsp('Подключите её — она соберёт конспект и ответит на вопросы о записи.')}</p>
   ${btn(connectLabel, app.openAiSetup, { kind: 'sm primary' })}</div>`;
 
 const connectFoot = (app, { connectLabel }) => btn(connectLabel, app.openAiSetup, { kind: 'sm primary wide', icon: 'i-sparkle' });

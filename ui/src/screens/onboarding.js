@@ -166,7 +166,7 @@ function callsStep(app, v) {
     }, () => v.onbCallApps.map((program) => html`<button type="button" role="option" key=${program.title} aria-selected=${program.on} class="opt"
       onClick=${program.onClick}>${programMark(program, 20, !program.on)}<span class="grow cut">${program.title}</span>
       ${checkbox(program.on)}</button>`))}
-      ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert" ref=${intoView}>Отметьте хотя бы одну программу — или пропустите этот шаг.</p>`}
+      ${v.onbCallAppsEmpty && html`<p class="note bad" role="alert" ref=${intoView}>Отметьте хотя бы одну программу — или нажмите «Мне это не нужно».</p>`}
       ${addPill('Добавить свою', app.openCallsPicker)}</div>
     ${!onbWants(app.state, 'dict') && micBox(app)}`;
 }

@@ -113,7 +113,8 @@ const steps = (app, v) => html`<div class="sbody top">
   <section class="sec"><div class="headrow">${groupHead('Ход обработки')}${closePanel(app)}</div><ol class="stages">${v.jobSteps.map(stage)}</ol></section>
   ${!v.jobKind.onlyVideo && app.activeJob().mode !== 'compress' && html`<section class="sec">${divider()}${voiceCount(app, v.jobVoices)}
     <p class="small muted">${nbsp('Запомним и учтём, когда дойдём до спикеров.')}</p></section>`}
-  <section class="sec"><p class="small muted">${nbsp('С этого экрана можно уйти — работа продолжится, а запись появится в истории.')}</p></section></div>`;
+  <section class="sec"><p class="small muted">${nbsp('С этого экрана можно уйти — работа продолжится, а запись появится в истории. '
+    + 'Если закрыть программу, продолжим при следующем запуске.')}</p></section></div>`;
 
 const callers = (app, v) => html`<div class="sbody top"><section class="sec"><div class="headrow">${groupHead('Кто говорит')}${closePanel(app)}</div>${
   v.jobSpeakers.map(liveSpeaker)}</section>
