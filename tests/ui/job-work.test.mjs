@@ -104,6 +104,7 @@ test('a correction is taken back and made again whatever came between, and nothi
     const { utterances: lines } = await lastWrite(page);
     return [lines[2].text, lines.slice(4).map(({ text }) => text).join('|')];
   };
+  const whoSays = async () => (await lastWrite(page)).utterances[2].speaker;
   const press = async (...keys) => { for (const key of keys) await page.keyboard.press(key); };
   await segments(page);
   await words(page, 2).click();
@@ -120,11 +121,14 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z');
   assert.deepEqual(await written(), [`${first}A`, last]);
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  assert.equal(await whoSays(), 2);
+  await press('Control+z');
+  assert.deepEqual([await whoSays(), ...await written()], [1, `${first}A`, last]);
   await press('Control+z');
   assert.deepEqual(await written(), [first, last]);
-  await press('Control+Shift+z', 'Control+y');
-  assert.deepEqual(await written(), [`${first}A`, cut]);
-  await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
+  await press('Control+Shift+z', 'Control+y', 'Control+y');
+  assert.deepEqual([await whoSays(), ...await written()], [2, `${first}A`, cut]);
+  await press('Control+z', 'Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
   // Who was elsewhere meanwhile begins anew, even at the same place.
   await press('d', 'ArrowDown', 'Backspace', 'ArrowUp', 'End', 'e', 'Control+z');
@@ -148,12 +152,14 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z');
   await show('job', 'done');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
+  assert.equal((await lastWrite(page)).names[0], 'Анна');
   // What was corrected in an earlier text is no step of the new one.
-  await page.evaluate(() => app.rebuildLines(app.state.activeJobId));
+  await page.evaluate((lines) => {
+    fake.emit('job:speakers', { key: app.activeJob().id, names: ['Анна'], utterances: lines });
+    return app.stateApplied();
+  }, utterances(5).map((line) => ({ ...line, speaker: 0 })));
   await press('Control+z');
-  assert.deepEqual(await written(), [`${first}cdef`, last]);
-  const { names, utterances: lines } = await lastWrite(page);
-  assert.deepEqual([names[0], lines[2].speaker], ['Анна', 2]);
+  assert.equal(await page.evaluate(() => app.activeJob().transcript[2].text), first);
 }));
 
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
@@ -487,13 +493,25 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.mouse.up();
   assert.equal(await speakers(), '333301201');
   assert.equal(await page.locator('.pop').count(), 0);
+  const back = async (key = 'Control+z') => {
+    await page.keyboard.press(key);
+    return speakers();
+  };
+  assert.deepEqual([await back(), await back('Control+y')], ['311201201', '333301201']);
 
   // The next click on a name isn't the drag's any more. Who comes after a deleted speaker is nobody's double.
+  const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
   await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).click();
-  await page.getByRole('button', { name: 'Удалить', exact: true }).click();
+  assert.equal(await speakers(), '22220-110-1');
+  // Who was new is taken back under the name that he has got, and comes again with it.
+  await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Ян'));
+  assert.deepEqual([await back(), await known()], ['333301201', [...NAMES, 'Ян']]);
+  assert.deepEqual([await back(), await back(), await known()], ['311201201', '011201201', NAMES]);
+  for (let i = 0; i < 3; i += 1) await back('Control+y');
+  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Ян']);
+  await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Спикер 4'));
   await page.locator('.who').first().click();
   await page.getByRole('button', { name: 'Новый спикер' }).click();
-  const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);
   assert.equal(await page.evaluate(() => new Set(app.activeJob().speakers.map((speaker) => speaker.color)).size), 4);
   // Two halves of one voice become one under either's number.

@@ -55,33 +55,15 @@ export const aiEdit = {
       return;
     }
     const transcript = row.transcript.map((line, i) => ({ ...line, text: result.utterances[i].text }));
-    this._aiEdit = { key: recordId(row), before: row.transcript, after: transcript, isUndone: false };
-    this.updateJob(row.id, { transcript });
+    this.correctJob(row.id, (now) => ({ ...now, transcript }), { isAi: true });
     this.setState({ aiEditResult: null });
-    this.persistJobHistory(row.id);
     this.addToast('Расшифровка обновлена');
   },
 
-  /** The text is still what the model's edit has made of it, or what it was when that was taken back. */
-  isAsAiLeftIt(isRedo = false) {
-    const { key, before, after, isUndone } = this._aiEdit || {};
+  undoAiEdit() {
     const row = this.activeJob();
-    return !!row && key === recordId(row) && isUndone === isRedo
-      && JSON.stringify(row.transcript) === JSON.stringify(isUndone ? before : after);
-  },
-
-  /** Takes it back, or makes it once more: another one would take the model minutes. */
-  undoAiEdit(isRedo = false) {
-    if (!this.isAsAiLeftIt(isRedo)) {
-      this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
-      return;
-    }
-    const edit = this._aiEdit;
-    const row = this.activeJob();
-    edit.isUndone = !isRedo;
-    this.updateJob(row.id, { transcript: isRedo ? edit.after : edit.before });
-    this.persistJobHistory(row.id);
-    this.addToast(isRedo ? 'Расшифровка обновлена' : 'Правка отменена');
+    if (this.nextStep(row)?.isAi) this.takeStep(row.id);
+    else this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
   },
 
   dismissAiEdit() { this.setState({ aiEditResult: null }); },

@@ -102,26 +102,8 @@ export const speakers = {
     this.commitSpeakerName(id, index, name);
   },
 
-  /** The bin is beside the pencil, and many lines don't get their speaker back at once. */
   deleteSpeaker(id, index) {
-    const { speakers, transcript } = this.findJob(id);
-    const { name } = speakers[index];
-    const count = (transcript || []).filter((line) => line.speakerIdx === index).length;
-    const remove = () => {
-      this.persistJobHistory(id);
-      this.updateJob(id, (row) => (row.speakers[index]?.name === name ? withoutSpeaker(row, index) : row));
-    };
-    if (count < 2) {
-      remove();
-      return;
-    }
-    this.askConfirm({
-      title: `Удалить спикера «${name}»?`,
-      text: `Без спикера останется ${plural(count, 'реплика', 'реплики', 'реплик')}. Вернуть имя им всем сразу не получится.`,
-      danger: true,
-      confirmLabel: 'Удалить',
-      onConfirm: remove,
-    });
+    this.correctJob(id, (row) => withoutSpeaker(row, index), { speaker: index });
   },
 
   // ---- whose line --------------------------------------------------------------------------
@@ -135,17 +117,16 @@ export const speakers = {
     // Choosing who is chosen already is no correction.
     const lines = this.findJob(id)?.transcript.slice(first, last + 1) || [];
     if (lines.every((line) => (line.speakerIdx ?? -1) === speakerIdx)) return;
-    this.updateJob(id, (row) => ({
+    this.correctJob(id, (row) => ({
       ...row,
       transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
-    }));
-    this.persistJobHistory(id);
+    }), { from: { index: from }, to: { index: to } });
   },
 
   createSpeakerForLine(id, index) {
-    this.updateJob(id, (row) => {
-      const speakers = row.speakers || [];
-      const position = speakers.length;
+    const position = this.findJob(id).speakers.length;
+    this.correctJob(id, (row) => {
+      const { speakers } = row;
       const color = SPEAKER_COLORS.find((one) => !speakers.some((speaker) => speaker.color === one))
         || SPEAKER_COLORS[position % SPEAKER_COLORS.length];
       return {
@@ -154,8 +135,7 @@ export const speakers = {
         speakerCount: position + 1,
         transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
       };
-    });
-    this.persistJobHistory(id);
+    }, { speaker: position, from: { index }, to: { index } });
   },
 
   startSpeakerDrag(id, index, e) {
