@@ -1,6 +1,6 @@
 // Corrections of a transcript by the language model, which the user takes over or not.
-import { matchesJobKey, recordId } from '../backend/rows.js';
-import { IDLE, WAIT_TEXT } from './ai.js';
+import { matchesJobKey } from '../backend/rows.js';
+import { IDLE } from './ai.js';
 
 /** What an edit of the text by the model has come to. */
 export function editText({ changed, skipped, total }) {
@@ -14,25 +14,9 @@ const isEditOf = (lines, edited) => lines?.length === edited.length
   && lines.every(({ text }, i) => text === (edited[i].was ?? edited[i].text));
 
 export const aiEdit = {
-  async aiEditTranscript(instruction) {
-    const row = this.activeJob();
-    if (!row) return;
-    if (this.state.aiRunning) {
-      this.addInfo(WAIT_TEXT);
-      return;
-    }
-    const wanted = String(instruction || '').trim();
-    if (!wanted) return;
-    const key = recordId(row);
-    const gen = this.beginAiRun(key, 'edit');
-    this.setState({ aiEditResult: null });
-    try {
-      await this.writtenForAi(row.id);
-      if (gen !== this._aiGen) return;
-      await this.backend.aiEditTranscript(key, gen, wanted, null);
-    } catch (error) {
-      this.failAiRun(gen, key, error);
-    }
+  aiEditTranscript(instruction) {
+    const body = instruction.trim();
+    return body && this.startAi('edit', { body });
   },
 
   /** The result waits for the user's decision. */
