@@ -229,12 +229,18 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.locator('.made').getByRole('button', { name: 'Скопировать' }).click();
   const summary = await page.evaluate(() => window.copied);
   assert.equal(summary.includes(item) && !/[*#[]/.test(summary), true, summary);
-  await page.evaluate(() => {
-    getSelection().collapseToStart();
-    window.addEventListener('copy', (e) => { window.isOurs = e.defaultPrevented; }, { once: true });
-  });
-  await page.keyboard.press('Control+c');
-  assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
+  // Where nothing is selected that one sees, the clipboard keeps what it has.
+  for (const leaves of [false, true]) {
+    await page.keyboard.press('Control+a');
+    await page.evaluate(async (goes) => {
+      if (goes) app.goHistory();
+      else getSelection().collapseToStart();
+      await app.stateApplied();
+      window.addEventListener('copy', () => { window.copied = 'anew'; });
+    }, leaves);
+    await page.keyboard.press('Control+c');
+    assert.equal(await page.evaluate(() => window.copied), summary);
+  }
 }));
 
 test('the second of two clicks means nothing where the first one has changed what lies there', () => withRecord({}, async (page) => {
