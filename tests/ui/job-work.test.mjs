@@ -139,6 +139,12 @@ test('a correction is taken back and made again whatever came between, and nothi
   await page.keyboard.insertText(' pasted');
   await press('Control+z');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
+  // The caret stays in its line while a name is dragged.
+  await press('g');
+  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 2, 0));
+  await press('h', 'Control+z');
+  assert.deepEqual([await whoSays(), ...await written()], [0, `${first}cdefg`, last]);
+  await press('Control+z', 'Control+z');
   // Nothing is taken back behind a question or another screen, nor in a text that is written anew.
   await page.evaluate(() => app.askConfirm({ title: 'Удалить?' }));
   await press('Control+z', 'Escape');

@@ -19,9 +19,11 @@ export const steps = {
     this.updateJob(id, (row) => {
       const next = change(row);
       const all = this.stepsOf(row);
-      const last = goesOn && all.done.at(-1)?.after.transcript === row.transcript ? all.done.pop() : { before: row, from: step.from };
-      const whole = { ...step, from: last.from, before: last.before, after: next };
-      if (!isSameText(whole.before, next)) all.done = [...all.done, whole].slice(-MOST_STEPS);
+      const last = all.done.at(-1);
+      // A name may have been dragged meanwhile: the caret stays in its line.
+      const isMore = goesOn && last?.to?.caret === step.from.caret && last.after.transcript === row.transcript;
+      const { before, from } = isMore ? all.done.pop() : { before: row, from: step.from };
+      if (!isSameText(before, next)) all.done = [...all.done, { ...step, from, before, after: next }].slice(-MOST_STEPS);
       all.undone = [];
       return next;
     }, delay > 0);
