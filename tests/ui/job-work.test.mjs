@@ -426,6 +426,8 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
   await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
   await page.keyboard.type('Мари');
   await page.getByRole('button', { name: 'Мария Константинопольская-Белых' }).waitFor();
+  await page.evaluate(() => app.persistJobHistory(app.state.activeJobId));  // a correction from before
+  assert.equal((await lastWrite(page)).names[2], 'Спикер 3');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   assert.equal(await page.locator('.pop').count(), 0);

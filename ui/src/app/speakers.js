@@ -52,6 +52,12 @@ export const speakers = {
     this.openSpeakerSuggest(this.state.speakerSuggestAt ?? -1);
   },
 
+  /** The names as they are written: one that is still being typed doesn't count yet. */
+  writtenNames(row) {
+    const { typed, saved, props } = this.nameField || {};
+    return row.speakers.map(({ name }, i) => (typed && props.id === row.id && props.index === i ? saved : name));
+  },
+
   commitSpeakerName(id, index, name) {
     const given = name.trim() || freeName(this.findJob(id).speakers, 'Спикер ', index + 1);
     if (!name.trim()) this.renameSpeaker(id, index, given);
