@@ -523,7 +523,12 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   assert.deepEqual([await back(), await back(), await known()], ['311201201', '011201201', NAMES]);
   for (let i = 0; i < 3; i += 1) await back('Control+y');
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Ян']);
-  await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Спикер 4'));
+  // Another one may have got the name of the deleted one.
+  await page.evaluate((name) => app.pickSpeakerName(app.state.activeJobId, 1, name), NAMES[1]);
+  await back();
+  assert.deepEqual(await known(), [NAMES[0], `${NAMES[1]} (2)`, NAMES[1], 'Ян']);
+  await back('Control+y');
+  await page.evaluate((name) => [name, 'Спикер 4'].forEach((each, i) => app.pickSpeakerName(app.state.activeJobId, i + 1, each)), NAMES[2]);
   await page.locator('.who').first().click();
   await page.getByRole('button', { name: 'Новый спикер' }).click();
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);

@@ -30,6 +30,12 @@ function freeName(speakers, before, number, after = '') {
   return speakers.some((speaker) => sameName(speaker.name, name)) ? freeName(speakers, before, number + 1, after) : name;
 }
 
+/** The name for one more speaker: one name in a record is one person. */
+export function ownName(speakers, name, index) {
+  if (!speakers.some((speaker) => sameName(speaker.name, name))) return name;
+  return isNumbered(name) ? freeName(speakers, 'Спикер ', index + 1) : freeName(speakers, `${name} (`, 2, ')');
+}
+
 /** The row with all speakers of this name as one, who keeps the first place. */
 export function withoutNamesakes(row, name) {
   const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
@@ -71,10 +77,9 @@ export const speakers = {
     this.persistJobHistory(id);
   },
 
-  /** One name in a record is one person. */
   askIfSameSpeaker(row, index, name) {
     const id = recordId(row);
-    const another = isNumbered(name) ? freeName(row.speakers, 'Спикер ', index + 1) : freeName(row.speakers, `${name} (`, 2, ')');
+    const another = ownName(row.speakers, name, index);
     this.askConfirm({
       title: `«${name}» в этой записи уже есть`,
       text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '

@@ -1,6 +1,7 @@
 // The way back from corrections of a record's text and of who says it. The web view's own list of steps knows neither cuts nor
 // speakers nor lines drawn anew, and mixes in what was typed in other fields.
 import { recordId } from '../backend/rows.js';
+import { ownName } from './speakers.js';
 
 const MOST_STEPS = 200;
 
@@ -54,8 +55,11 @@ export const steps = {
     const then = isRedo ? step.after : step.before;
     step[isRedo ? 'before' : 'after'] = row;  // with the names that were given since then
     const speakers = [...row.speakers];
-    if (then.speakers.length > row.speakers.length) speakers.splice(step.speaker, 0, then.speakers[step.speaker]);
     if (then.speakers.length < row.speakers.length) speakers.splice(step.speaker, 1);
+    if (then.speakers.length > row.speakers.length) {
+      const who = then.speakers[step.speaker];
+      speakers.splice(step.speaker, 0, { ...who, name: ownName(speakers, who.name, step.speaker) });
+    }
     this.updateJob(id, { transcript: then.transcript, speakers, speakerCount: speakers.length });
     this.persistJobHistory(id);
     const place = isRedo ? step.to : step.from;
