@@ -534,12 +534,17 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);
   assert.equal(await page.evaluate(() => new Set(app.activeJob().speakers.map((speaker) => speaker.color)).size), 4);
   // Two halves of one voice become one under either's number.
+  const withNew = await speakers();
   await page.locator('.who', { hasText: 'Спикер 5' }).click();
   await page.keyboard.type('Спикер 4');
   await page.keyboard.press('Enter');
   await page.getByText(/второй будет называться .Спикер 5/).waitFor();
   await page.getByRole('button', { name: 'Один человек' }).click();
   await page.waitForFunction(() => app.activeJob().speakers.length === 3);
+  // That is a step, too, and not in the way of those before it.
+  assert.deepEqual([await back(), (await known())[3]], [withNew, 'Спикер 5']);
+  await back();
+  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4']);
   assert.ok(await page.evaluate(() => {
     for (let i = 0; i < 16; i += 1) app.createSpeakerForLine(app.state.activeJobId, 0);
     return app.stateApplied().then(() => app.activeJob().speakers.every(({ color }) => color));

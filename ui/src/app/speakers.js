@@ -36,14 +36,18 @@ export function ownName(speakers, name, index) {
   return isNumbered(name) ? freeName(speakers, 'Спикер ', index + 1) : freeName(speakers, `${name} (`, 2, ')');
 }
 
+/** The row with one of its speakers as another one. */
+function asOne(row, index, other) {
+  const transcript = row.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: other } : line));
+  return withoutSpeaker({ ...row, transcript }, index);
+}
+
 /** The row with all speakers of this name as one, who keeps the first place. */
 export function withoutNamesakes(row, name) {
   const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
   let joined = row;
   for (let index = (row.speakers || []).length - 1; index > first && first >= 0; index -= 1) {
-    if (!sameName(row.speakers[index].name, name)) continue;
-    const transcript = joined.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: first } : line));
-    joined = withoutSpeaker({ ...joined, transcript }, index);
+    if (sameName(row.speakers[index].name, name)) joined = asOne(joined, index, first);
   }
   return joined;
 }
@@ -94,8 +98,11 @@ export const speakers = {
   async joinSpeaker(row, index, name) {
     const id = recordId(row);
     await this.backend.renameSpeakerCommit(row, index, name);  // his voice first: it is known by his number
-    this.updateJob(id, (now) => withoutNamesakes(now, name));
-    this.persistJobHistory(id);
+    const known = this.findJob(id)?.speakers || [];
+    const [first, second] = known.flatMap((speaker, i) => (sameName(speaker.name, name) ? i : []));
+    // Who has just got the name goes: if that is taken back, the name stays with the one who had it.
+    const [gone, other] = index === first ? [first, second] : [second, first];
+    this.correctJob(id, (now) => (second ? asOne(now, gone, other) : now), { speaker: gone });
     await this.flushHistoryEdits(id);
   },
 

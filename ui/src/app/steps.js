@@ -54,11 +54,11 @@ export const steps = {
     else undone.push(done.pop());
     const then = isRedo ? step.after : step.before;
     step[isRedo ? 'before' : 'after'] = row;  // with the names that were given since then
-    const speakers = [...row.speakers];
-    if (then.speakers.length < row.speakers.length) speakers.splice(step.speaker, 1);
-    if (then.speakers.length > row.speakers.length) {
+    let { speakers } = row;
+    if (then.speakers.length < speakers.length) speakers = speakers.toSpliced(step.speaker, 1);
+    if (then.speakers.length > speakers.length) {
       const who = then.speakers[step.speaker];
-      speakers.splice(step.speaker, 0, { ...who, name: ownName(speakers, who.name, step.speaker) });
+      speakers = speakers.toSpliced(step.speaker, 0, { ...who, name: ownName(speakers, who.name, step.speaker) });
     }
     this.updateJob(id, { transcript: then.transcript, speakers, speakerCount: speakers.length });
     this.persistJobHistory(id);
