@@ -515,7 +515,8 @@ test('a name is given to one line by its list, to many by dragging', () => withR
 
   // The next click on a name isn't the drag's any more. Who comes after a deleted speaker is nobody's double.
   const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
-  await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).click();
+  await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).dblclick();
+  await page.getByText('Спикер «Александр Ветров» удалён. Вернуть: Ctrl+Z').waitFor();
   assert.equal(await speakers(), '22220-110-1');
   // Who was new is taken back under the name that he has got, and comes again with it.
   await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Ян'));

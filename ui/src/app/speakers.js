@@ -120,8 +120,11 @@ export const speakers = {
     this.commitSpeakerName(id, index, name);
   },
 
+  /** The bin is beside the pencil: who missed learns the way back. */
   deleteSpeaker(id, index) {
+    const { name } = this.findJob(id).speakers[index];
     this.correctJob(id, (row) => withoutSpeaker(row, index), { speaker: index });
+    this.addToast(`Спикер «${name}» удалён. Вернуть: Ctrl+Z`);
   },
 
   // ---- whose line --------------------------------------------------------------------------
