@@ -163,7 +163,8 @@ test("the mouse's wheel pastes what was selected last, as one paragraph, and key
 
   await clickOn('[aria-label="Главная"]', 1);
   await until(() => app.evaluate("document.activeElement.ariaLabel === 'Главная'"), 'the button');
-  xdotool('key', 'x', 'BackSpace', 'Delete', 'ctrl+c');
+  xdotool('key', 'ctrl+c');
+  xdotool('key', 'x', 'BackSpace', 'Delete');
   await clickOn('[aria-label="Ссылка"]', 1);
   xdotool('key', 'y');
   await until(() => app.evaluate("document.activeElement.value === 'y'"), 'the last key');
