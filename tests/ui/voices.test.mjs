@@ -52,7 +52,12 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
     await work();
     await emit(['job:done', heard]);
   };
-  await run(() => {});
+  await run(() => page.evaluate(async () => {  // what was taken back is no correction
+    app.updateLineText(app.activeJob().id, 0, 'исправлено', 0);
+    await app.stateApplied();
+    app.takeStep(app.activeJob().id);
+    await app.stateApplied();
+  }));
   await page.waitForFunction(() => fake.named('rediarize').length === 1);
 
   await page.mouse.down();
