@@ -19,7 +19,7 @@ void emit_progress(const Emit& emit, std::string_view part, std::string_view fil
     emit("models:progress", {{"part", part}, {"file", file}, {"done", done}, {"total", total}});
 }
 
-// repo: at whose row the page shows it
+// repo: at whose row the page shows it; a model that the user chose is no part of the components.
 FileProgress progress_of(const Emit& emit, std::string part, std::string repo = "") {
     return [&emit, part = std::move(part), repo = std::move(repo)](std::string_view file, uint64_t done,
                                                                    uint64_t total) {
@@ -109,9 +109,10 @@ base::Result<> download_all(const Emit& emit, ComponentMask wanted) {
 }
 
 void install_model(const Emit& emit, const std::string& repo) {
-    base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "asr", repo)));
+    base::Result<> installed = to_result(download_speech_model(repo, progress_of(emit, "", repo)));
     if (installed) installed = choose_model(repo);
-    if (!installed) return emit("models:done", {{"ok", false}, {"error", installed.error().text}});
+    if (!installed)
+        return emit("models:done", {{"ok", false}, {"repo", repo}, {"error", installed.error().text}});
     config::hooks().drop_pipeline();
     emit("models:done", {{"ok", true}, {"repo", repo}});
 }

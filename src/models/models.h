@@ -188,7 +188,7 @@ void on_line(std::function<void(bool gone)> tell);
 // All of what is asked for and missing, one after another; ends with "models:done".
 base::Result<> download_all(const Emit& emit, ComponentMask wanted);
 
-// One chosen model: fetched, made the active one in the settings, "models:done".
+// One chosen model: fetched, made the active one in the settings, "models:done" with its "repo".
 void install_model(const Emit& emit, const std::string& repo);
 
 void ensure_tools_in_background();  // converter and probe; at most one such run, failures go to the log

@@ -262,12 +262,17 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     std::vector<diar::Embedding> centroids = *known;
     auto [gone, next] = std::ranges::mismatch(before, names);
     const auto index = static_cast<size_t>(gone - before.begin());
-    if (names.size() >= before.size())
+    const auto voice = centroids.begin() + static_cast<std::ptrdiff_t>(std::min(index, centroids.size()));
+    const bool is_back =
+        gone != before.end() && next != names.end() && std::equal(gone, before.end(), next + 1, names.end());
+    if (is_back)  // who was taken out: his voice has to be heard anew
+        centroids.insert(voice, diar::Embedding());
+    else if (names.size() >= before.size())
         forget_divided_voices(record, *saved, centroids);
     else if (!std::equal(gone + 1, before.end(), next, names.end()))
         centroids.assign(names.size(), {});  // nobody can tell whose voice is whose
-    else if (index < centroids.size())
-        centroids.erase(centroids.begin() + static_cast<std::ptrdiff_t>(index));
+    else if (voice != centroids.end())
+        centroids.erase(voice);
     if (centroids != *known) remember_speaker_embeddings(state, file, std::move(centroids));
     return {};
 }

@@ -163,11 +163,13 @@ test("the mouse's wheel pastes what was selected last, as one paragraph, and key
 
   await clickOn('[aria-label="Главная"]', 1);
   await until(() => app.evaluate("document.activeElement.ariaLabel === 'Главная'"), 'the button');
+  xdotool('key', 'ctrl+c');
   xdotool('key', 'x', 'BackSpace', 'Delete');
   await clickOn('[aria-label="Ссылка"]', 1);
   xdotool('key', 'y');
   await until(() => app.evaluate("document.activeElement.value === 'y'"), 'the last key');
   assert.equal(await app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent"), `selected last ${text}`);
+  assert.equal(String(run('xclip', '-selection', 'clipboard', '-o')), 'copied', 'nothing was selected');
 });
 
 test('a draft comes back at the start', async (t) => {

@@ -31,9 +31,10 @@ test('a model chosen on the page arrives, becomes the active one and stays', asy
   assert.deepEqual(await app.call('models_status'), { asr: false, diar: false, ffmpeg: true, ytdlp: true });
 
   await assert.rejects(app.call('download_model', { repo: 'a/../b' }), /нужен безопасный id/);
-  await app.call('download_model', { repo: 'dornvik/parakeet-tdt-0.6b-v3-onnx' });
+  const unknown = 'dornvik/parakeet-tdt-0.6b-v3-onnx';
+  await app.call('download_model', { repo: unknown });
   const failed = await app.event('models:done');
-  assert.deepEqual(failed.payload, { ok: false, error: 'эта сборка не знает, откуда скачать эту модель' });
+  assert.deepEqual(failed.payload, { ok: false, repo: unknown, error: 'эта сборка не знает, откуда скачать эту модель' });
 
   await app.call('download_model', { repo: REPO });
   const { payload } = await app.event('models:done');

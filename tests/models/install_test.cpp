@@ -113,6 +113,7 @@ TEST_F(ModelsTest, NemoFallsBackToFullPrecisionWithItsWeights) {
     models::install_model(emit, "a/small");
     EXPECT_EQ(server.requests().size(), 3u);
     EXPECT_EQ(events.front().second["repo"], "a/small");
+    EXPECT_EQ(events.front().second["part"], "") << "none of the components that the page waits for";
     EXPECT_THAT(progress(), ElementsAre(3333, 6666, 10000, 10000));
 }
 

@@ -262,6 +262,18 @@ TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLe
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
 }
 
+TEST_F(VoicesTest, ASpeakerWhoIsTakenOutAndComesBackLeavesTheOthersTheirVoices) {
+    const std::string a = record("a.wav", {"Спикер 1", "Спикер 2", "Спикер 3"}, {kAnna, kOleg, kVera});
+    const auto save = [&](const Names& names, const Lines& lines) {
+        ASSERT_TRUE(save_speakers(state, a, names,
+                                  [&] { return store::update_saved_transcript(a, {}, lines, names, {}); }));
+    };
+    save({"Спикер 1", "Спикер 3"}, {{0, 5, "раз", 0}, {10, 12, "два", 1}, {12, 15, "три", 1}});
+    // Together with a cut that is taken back.
+    save({"Спикер 1", "Спикер 2", "Спикер 3"}, {{0, 5, "раз", 0}, {10, 15, "два три", 2}});
+    EXPECT_EQ(*state.speaker_centroids.get(a), (std::vector<diar::Embedding>{kAnna, {}, kVera}));
+}
+
 TEST_F(VoicesTest, VoicesOfAnEarlierRunAreForgottenWhenTheNewOneHasNone) {
     const std::string a = record("a.wav", {"Спикер 1"}, {kAnna});
     remember_speaker_embeddings(state, a, {});

@@ -245,7 +245,7 @@ test('components that broke off are told once, wait for the line and go on by th
   }
   // A model that the user chose meanwhile was in their way, and fails without them.
   await page.evaluate(() => window.app.backend.downloadModel('x/y'));
-  await emit(['models:done', { ok: false, error: 'обрыв' }]);
+  await emit(['models:done', { ok: false, repo: 'x/y', error: 'обрыв' }]);
   await page.clock.runFor(15_000);
   // Nothing is begun again behind the back of a download that has come through.
   await emit(['models:done', { ok: false, offline: true }], ['models:line', { gone: true }], ['models:done', { ok: true }]);
@@ -256,7 +256,7 @@ test('components that broke off are told once, wait for the line and go on by th
   await page.evaluate(() => window.app.backend.downloadModel('x/z'));
   assert.deepEqual(await named('download_model'), [{ repo: 'x/y' }]);
   // A model that was chosen before this window was opened is none of them.
-  await emit(['models:progress', { part: 'asr', repo: 'x/w', done: 41, total: 100 }]);
+  await emit(['models:progress', { repo: 'x/w', done: 41, total: 100 }]);
   assert.equal(await page.locator('.toolstrip').textContent(), '');
 }));
 
@@ -273,10 +273,10 @@ test('downloads, updates and measurements show where they are', () => withPage({
   assert.deepEqual(await state('toolDownload', 'componentError'), [null, 'нет сети']);
   await page.waitForFunction(() => window.app.state.backendModels[0].downloaded);
 
-  await page.evaluate(() => { window.app.backend.downloadModel('x/y'); window.app.backend.downloadModel('x/z'); });
-  await emit(['models:progress', { done: 1, total: 4 }]);
+  for (const one of ['x/y', 'x/z']) await page.evaluate((wanted) => { window.app.backend.downloadModel(wanted); }, one);
+  await emit(['models:progress', { repo: 'x/y', done: 1, total: 4 }]);
   assert.deepEqual(await state('modelDownloading', 'modelDownloadProgress'), ['x/y', 25]);
-  await emit(['models:done', { ok: false, error: 'обрыв', offline: true }]);
+  await emit(['models:done', { ok: false, repo: 'x/y', error: 'обрыв' }]);
   assert.deepEqual(await state('modelDownloading', 'componentError'), [null, '']);
   assert.deepEqual(await toasts(), ['Дождитесь окончания текущей загрузки модели', 'Загрузка модели: обрыв']);
 

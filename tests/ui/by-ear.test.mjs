@@ -213,8 +213,6 @@ test('after a voice or a speaker has gone the focus is on the one beside it, and
   await page.locator('.popup .opt', { hasText: 'Александр Ветров' }).first().press('Enter');
   await page.waitForFunction(() => document.activeElement.closest('.run'));
   await press('Удалить спикера: Мария Константинопольская-Белых');
-  await page.getByText('Без спикера останется').waitFor();
-  await press('Удалить');
   await focused('К реплике: Александр Ветров');
   await press('Больше голосов');
   await page.waitForFunction(() => fake.named('say').at(-1).text === '1');

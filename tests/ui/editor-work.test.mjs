@@ -240,6 +240,21 @@ test('a new video starts with the filters of the settings, and its own stay with
   }
 });
 
+test('a look that was tried in an old video and taken back leaves that of new recordings', async (t) => {
+  const defaults = { frame: { pad: 30 } };
+  const page = await openEditor(t, { info: { defaults: null, project: { v: 2, frame: { pad: 7 } } }, replies: { video_defaults_get: defaults } });
+  await page.click('[aria-label="Лагуна"]');
+  await flush(page);
+  await page.evaluate(() => { fake.replies.video_project_get.project = fake.named('video_project_save').at(-1).project; });
+  await page.click('button:text-is("Текст")');
+  await showVideo(page);
+  await page.waitForFunction(() => ed.past.length);
+  await page.keyboard.press('Control+z');
+  await flush(page);
+  const looks = await sent(page, 'video_defaults_save');
+  assert.deepEqual(looks.map(({ key, defaults: { frame, background } }) => [key, frame.pad, background?.preset]), [[KEY, 7, 'lagoon'], [null, 30, undefined]]);
+});
+
 test('paused in a long frame the element stands where that begins, and plays from the playhead', async (t) => {
   const page = await openEditor(t, { replies: { video_frame_steps: [0, 4000, 1000, 30] } });
   // A seek waits for the one before it.

@@ -104,6 +104,7 @@ test('a correction is taken back and made again whatever came between, and nothi
     const { utterances: lines } = await lastWrite(page);
     return [lines[2].text, lines.slice(4).map(({ text }) => text).join('|')];
   };
+  const whoSays = async () => (await lastWrite(page)).utterances[2].speaker;
   const press = async (...keys) => { for (const key of keys) await page.keyboard.press(key); };
   await segments(page);
   await words(page, 2).click();
@@ -120,11 +121,14 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z');
   assert.deepEqual(await written(), [`${first}A`, last]);
   await page.getByRole('button', { name: 'Сплошной' }).click();
+  assert.equal(await whoSays(), 2);
+  await press('Control+z');
+  assert.deepEqual([await whoSays(), ...await written()], [1, `${first}A`, last]);
   await press('Control+z');
   assert.deepEqual(await written(), [first, last]);
-  await press('Control+Shift+z', 'Control+y');
-  assert.deepEqual(await written(), [`${first}A`, cut]);
-  await press('Control+z', 'Control+z', 'c', 'Control+Shift+z');
+  await press('Control+Shift+z', 'Control+y', 'Control+y');
+  assert.deepEqual([await whoSays(), ...await written()], [2, `${first}A`, cut]);
+  await press('Control+z', 'Control+z', 'Control+z', 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
   // Who was elsewhere meanwhile begins anew, even at the same place.
   await press('d', 'ArrowDown', 'Backspace', 'ArrowUp', 'End', 'e', 'Control+z');
@@ -135,6 +139,12 @@ test('a correction is taken back and made again whatever came between, and nothi
   await page.keyboard.insertText(' pasted');
   await press('Control+z');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
+  // The caret stays in its line while a name is dragged.
+  await press('g');
+  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 2, 0));
+  await press('h', 'Control+z');
+  assert.deepEqual([await whoSays(), ...await written()], [0, `${first}cdefg`, last]);
+  await press('Control+z', 'Control+z');
   // Nothing is taken back behind a question or another screen, nor in a text that is written anew.
   await page.evaluate(() => app.askConfirm({ title: 'Удалить?' }));
   await press('Control+z', 'Escape');
@@ -148,12 +158,14 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z');
   await show('job', 'done');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
+  assert.equal((await lastWrite(page)).names[0], 'Анна');
   // What was corrected in an earlier text is no step of the new one.
-  await page.evaluate(() => app.rebuildLines(app.state.activeJobId));
+  await page.evaluate((lines) => {
+    fake.emit('job:speakers', { key: app.activeJob().id, names: ['Анна'], utterances: lines });
+    return app.stateApplied();
+  }, utterances(5).map((line) => ({ ...line, speaker: 0 })));
   await press('Control+z');
-  assert.deepEqual(await written(), [`${first}cdef`, last]);
-  const { names, utterances: lines } = await lastWrite(page);
-  assert.deepEqual([names[0], lines[2].speaker], ['Анна', 2]);
+  assert.equal(await page.evaluate(() => app.activeJob().transcript[2].text), first);
 }));
 
 test('a letter that was typed before a click belongs where one wrote until then', () => withRecord({ utterances: utterances(5) }, async (page) => {
@@ -223,12 +235,18 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.locator('.made').getByRole('button', { name: 'Скопировать' }).click();
   const summary = await page.evaluate(() => window.copied);
   assert.equal(summary.includes(item) && !/[*#[]/.test(summary), true, summary);
-  await page.evaluate(() => {
-    getSelection().collapseToStart();
-    window.addEventListener('copy', (e) => { window.isOurs = e.defaultPrevented; }, { once: true });
-  });
-  await page.keyboard.press('Control+c');
-  assert.equal(await page.evaluate(() => window.isOurs), false, 'it would empty the clipboard');
+  // Where nothing is selected that one sees, the clipboard keeps what it has.
+  for (const leaves of [false, true]) {
+    await page.keyboard.press('Control+a');
+    await page.evaluate(async (goes) => {
+      if (goes) app.goHistory();
+      else getSelection().collapseToStart();
+      await app.stateApplied();
+      window.addEventListener('copy', () => { window.copied = 'anew'; });
+    }, leaves);
+    await page.keyboard.press('Control+c');
+    assert.equal(await page.evaluate(() => window.copied), summary);
+  }
 }));
 
 test('the second of two clicks means nothing where the first one has changed what lies there', () => withRecord({}, async (page) => {
@@ -408,6 +426,8 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
   await page.locator('.who', { hasText: 'Спикер 3' }).first().click();
   await page.keyboard.type('Мари');
   await page.getByRole('button', { name: 'Мария Константинопольская-Белых' }).waitFor();
+  await page.evaluate(() => app.persistJobHistory(app.state.activeJobId));  // a correction from before
+  assert.equal((await lastWrite(page)).names[2], 'Спикер 3');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   assert.equal(await page.locator('.pop').count(), 0);
@@ -487,22 +507,45 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.mouse.up();
   assert.equal(await speakers(), '333301201');
   assert.equal(await page.locator('.pop').count(), 0);
+  const back = async (key = 'Control+z') => {
+    await page.keyboard.press(key);
+    return speakers();
+  };
+  assert.deepEqual([await back(), await back('Control+y')], ['311201201', '333301201']);
 
   // The next click on a name isn't the drag's any more. Who comes after a deleted speaker is nobody's double.
-  await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).click();
-  await page.getByRole('button', { name: 'Удалить', exact: true }).click();
+  const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
+  await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).dblclick();
+  await page.getByText('Спикер «Александр Ветров» удалён. Вернуть: Ctrl+Z').waitFor();
+  assert.equal(await speakers(), '22220-110-1');
+  // Who was new is taken back under the name that he has got, and comes again with it.
+  await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Ян'));
+  assert.deepEqual([await back(), await known()], ['333301201', [...NAMES, 'Ян']]);
+  assert.deepEqual([await back(), await back(), await known()], ['311201201', '011201201', NAMES]);
+  for (let i = 0; i < 3; i += 1) await back('Control+y');
+  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Ян']);
+  // Another one may have got the name of the deleted one.
+  await page.evaluate((name) => app.pickSpeakerName(app.state.activeJobId, 1, name), NAMES[1]);
+  await back();
+  assert.deepEqual(await known(), [NAMES[0], `${NAMES[1]} (2)`, NAMES[1], 'Ян']);
+  await back('Control+y');
+  await page.evaluate((name) => [name, 'Спикер 4'].forEach((each, i) => app.pickSpeakerName(app.state.activeJobId, i + 1, each)), NAMES[2]);
   await page.locator('.who').first().click();
   await page.getByRole('button', { name: 'Новый спикер' }).click();
-  const known = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);
   assert.equal(await page.evaluate(() => new Set(app.activeJob().speakers.map((speaker) => speaker.color)).size), 4);
   // Two halves of one voice become one under either's number.
+  const withNew = await speakers();
   await page.locator('.who', { hasText: 'Спикер 5' }).click();
   await page.keyboard.type('Спикер 4');
   await page.keyboard.press('Enter');
   await page.getByText(/второй будет называться .Спикер 5/).waitFor();
   await page.getByRole('button', { name: 'Один человек' }).click();
   await page.waitForFunction(() => app.activeJob().speakers.length === 3);
+  // That is a step, too, and not in the way of those before it.
+  assert.deepEqual([await back(), (await known())[3]], [withNew, 'Спикер 5']);
+  await back();
+  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4']);
   assert.ok(await page.evaluate(() => {
     for (let i = 0; i < 16; i += 1) app.createSpeakerForLine(app.state.activeJobId, 0);
     return app.stateApplied().then(() => app.activeJob().speakers.every(({ color }) => color));

@@ -52,7 +52,12 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
     await work();
     await emit(['job:done', heard]);
   };
-  await run(() => {});
+  await run(() => page.evaluate(async () => {  // what was taken back is no correction
+    app.updateLineText(app.activeJob().id, 0, 'исправлено', 0);
+    await app.stateApplied();
+    app.takeStep(app.activeJob().id);
+    await app.stateApplied();
+  }));
   await page.waitForFunction(() => fake.named('rediarize').length === 1);
 
   await page.mouse.down();
@@ -82,17 +87,6 @@ test('a number of voices chosen during a run rebuilds the text, a corrected one 
     await page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); });
   });
   await question.waitFor();
-}));
-
-test('a speaker is deleted at once, one of several lines after a question, and nobody who has come in his place', () => withPage({}, async (page) => {
-  const press = (name) => page.getByRole('button', { name, exact: true }).press('Enter');
-  await page.evaluate(() => app.openHistoryJob(app.state.jobs[0].id)());
-  await press('Удалить спикера: Спикер 2');
-  await page.getByText('Без спикера останется').waitFor();
-  await page.evaluate((record) => fake.emit('job:done', { ...record, names: ['Анна', 'Борис'] }), RECORD);  // told apart anew
-  await press('Удалить');
-  await press('Удалить спикера: Анна');
-  await page.waitForFunction(() => fake.named('update_history').at(-1)?.names.join() === 'Борис');
 }));
 
 test('a voice has its new name at once, and the page says that its records follow', () => withPage(

@@ -19,6 +19,7 @@ import { rows } from './app/rows.js';
 import { saving } from './app/saving.js';
 import { settings } from './app/settings.js';
 import { speakers } from './app/speakers.js';
+import { steps } from './app/steps.js';
 import { transcript } from './app/transcript.js';
 import { video } from './app/video.js';
 import { wizard } from './app/wizard.js';
@@ -51,7 +52,7 @@ import { VideoEditor } from './video-editor.js';
 import { tellFocusOfWindow } from './window-focus.js';
 
 const ACTIONS = [
-  frame, navigation, rows, popups, saving, history, historyLines, transcript, speakers, reading, find, media, settings, hotkeys,
+  frame, navigation, rows, popups, saving, history, historyLines, steps, transcript, speakers, reading, find, media, settings, hotkeys,
   calls, monitors, wizard, ai, aiEdit, aiModels, aiServices, prompts, video,
 ];
 

@@ -24,7 +24,6 @@ export class Backend {
     this.invoke = (name, args = {}) => api.invoke(name, args);
     this.listen = (event, handler) => api.listen(event, handler);
 
-    this._pendingModelRepo = null;
     this._configWrite = null;
     this._askedIcons = new Set();
     this._hlsLoad = null;

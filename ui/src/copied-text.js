@@ -6,11 +6,18 @@ const plain = (text) => text.replaceAll('\u00a0', ' ').replace(/^(•|\d+\.)\n/g
 /** What a reader sees of a language model's answer, without the signs that shape it. */
 export const shownText = (element) => plain(element.innerText);
 
+const isInField = ({ target }) => !!target.closest?.('input, textarea');
+
 export function copyAsText() {
   window.addEventListener('copy', (e) => {
     const selection = window.getSelection();
-    if (e.defaultPrevented || selection.isCollapsed || e.target.closest?.('input, textarea')) return;
+    if (e.defaultPrevented || selection.isCollapsed || isInField(e)) return;
     e.preventDefault();
     e.clipboardData.setData('text/plain', plain(selection.toString()));
+  });
+  // Where nothing is selected, the web view would empty the clipboard.
+  window.addEventListener('keydown', (e) => {
+    const copies = e.ctrlKey && ['KeyC', 'Insert'].includes(e.code);
+    if (copies && window.getSelection().isCollapsed && !isInField(e)) e.preventDefault();
   });
 }

@@ -71,7 +71,6 @@ const PLANS = [
 ];
 
 const UPDATE_DATES = {
-  available: 'Загружается в фоне…',
   downloading: 'Загружается в фоне…',
   ready: 'Скачано — нажмите «Перезапустить», чтобы установить',
 };

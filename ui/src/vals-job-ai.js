@@ -156,7 +156,7 @@ function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
       title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result),
     };
   }
-  return app._aiEdit?.key === key && !app._aiEdit.isUndone ? { applied: true } : null;
+  return app.stepsOf(job).done.some(({ isAi }) => isAi) ? { applied: true } : null;
 }
 
 /** Everything the chat can be told with one press; an edit changes the text instead of answering. */

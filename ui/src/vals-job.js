@@ -268,7 +268,7 @@ function speakerRows(app, job, { lines }, length) {
       index, name: speaker.name, hue: hueOf(speaker), share, label: `${clock(seconds)} · ${share}%`,
       speaks: voices.has(index),
       onJump: app.jumpToSpeakerLine(job.id, index),
-      onDelete: () => app.deleteSpeaker(job.id, index),
+      onDelete: (e) => e.detail < 2 && app.deleteSpeaker(job.id, index),  // the second click would mean the next one
     };
   });
 }

@@ -47,6 +47,8 @@ export class VideoEditor {
   music = new Map();
   past = [];
   future = [];
+  /** The look that the video came with, and the one that new recordings started with by then. */
+  found = null;
 
   #app;
   /** Stands for this opening of the record: a reply that comes under an older one is dropped. */
@@ -149,7 +151,7 @@ export class VideoEditor {
     this.stage.clear();
     this.background.follow();
     releaseThumbnails(this.thumbnails);
-    if (this.p) this.#left = { key: this.key, source: this.p.source, steps: { past: this.past, future: this.future } };
+    if (this.p) this.#left = { key: this.key, source: this.p.source, steps: { past: this.past, future: this.future, found: this.found } };
     Object.assign(this, {
       key: null, p: null, info: null, trail: null, cam: null, tracks: null, thumbnails: NO_THUMBNAILS, music: new Map(), past: [], future: [],
     });
@@ -192,7 +194,7 @@ export class VideoEditor {
       measureVideo(this.#app, row, key, info),
       optional(backend.videoCameraInfo(key)),
       info.cursor && optional(backend.videoCursorRead(key)),
-      info.defaults || videoDefaults.present(),
+      videoDefaults.present(),
     ]));
     if (!measures) throw new Error(UNREADABLE);
 
@@ -200,7 +202,8 @@ export class VideoEditor {
     const unsaved = this.#projects.unsaved(key);
     const stored = unsaved || info.project;
     const facts = { ...info.source, ...measures };
-    this.p = projectFor({ ...info, project: stored }, facts, defaults);
+    this.p = projectFor({ ...info, project: stored }, facts, info.defaults || defaults);
+    this.found = { look: lookOf(this.p), defaults };
     if (this.#left.key === key && sameValue(this.#left.source, this.p.source)) Object.assign(this, this.#left.steps);
     this.trail = trailText ? parseTrail(trailText, this.p.source) : null;
     this.cam = camera && { url: backend.fileSrc(camera.path), w: camera.w, h: camera.h, offset_ms: camera.offset_ms };
@@ -274,9 +277,12 @@ export class VideoEditor {
     this.set({ rev: this.vEd.rev + 1 });
   }
 
+  /** New recordings start with the look that was chosen last. One that was only tried, and taken back, wasn't chosen. */
   #saveLook({ newPhoto = false } = {}) {
     if (!this.p || this.vEd.newer) return;
-    this.#looks.soon(this.key, lookOf(this.p), newPhoto);
+    const look = lookOf(this.p);
+    if (!newPhoto && sameValue(look, this.found.look)) this.#looks.soon(null, this.found.defaults);
+    else this.#looks.soon(this.key, look, newPhoto);
   }
 
   // ---- selection and tools -----------------------------------------------------------------

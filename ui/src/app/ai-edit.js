@@ -1,6 +1,6 @@
 // Corrections of a transcript by the language model, which the user takes over or not.
-import { matchesJobKey, recordId } from '../backend/rows.js';
-import { IDLE, WAIT_TEXT } from './ai.js';
+import { matchesJobKey } from '../backend/rows.js';
+import { IDLE } from './ai.js';
 
 /** What an edit of the text by the model has come to. */
 export function editText({ changed, skipped, total }) {
@@ -14,25 +14,9 @@ const isEditOf = (lines, edited) => lines?.length === edited.length
   && lines.every(({ text }, i) => text === (edited[i].was ?? edited[i].text));
 
 export const aiEdit = {
-  async aiEditTranscript(instruction) {
-    const row = this.activeJob();
-    if (!row) return;
-    if (this.state.aiRunning) {
-      this.addInfo(WAIT_TEXT);
-      return;
-    }
-    const wanted = String(instruction || '').trim();
-    if (!wanted) return;
-    const key = recordId(row);
-    const gen = this.beginAiRun(key, 'edit');
-    this.setState({ aiEditResult: null });
-    try {
-      await this.writtenForAi(row.id);
-      if (gen !== this._aiGen) return;
-      await this.backend.aiEditTranscript(key, gen, wanted, null);
-    } catch (error) {
-      this.failAiRun(gen, key, error);
-    }
+  aiEditTranscript(instruction) {
+    const body = instruction.trim();
+    return body && this.startAi('edit', { body });
   },
 
   /** The result waits for the user's decision. */
@@ -55,33 +39,15 @@ export const aiEdit = {
       return;
     }
     const transcript = row.transcript.map((line, i) => ({ ...line, text: result.utterances[i].text }));
-    this._aiEdit = { key: recordId(row), before: row.transcript, after: transcript, isUndone: false };
-    this.updateJob(row.id, { transcript });
+    this.correctJob(row.id, (now) => ({ ...now, transcript }), { isAi: true });
     this.setState({ aiEditResult: null });
-    this.persistJobHistory(row.id);
     this.addToast('Расшифровка обновлена');
   },
 
-  /** The text is still what the model's edit has made of it, or what it was when that was taken back. */
-  isAsAiLeftIt(isRedo = false) {
-    const { key, before, after, isUndone } = this._aiEdit || {};
+  undoAiEdit() {
     const row = this.activeJob();
-    return !!row && key === recordId(row) && isUndone === isRedo
-      && JSON.stringify(row.transcript) === JSON.stringify(isUndone ? before : after);
-  },
-
-  /** Takes it back, or makes it once more: another one would take the model minutes. */
-  undoAiEdit(isRedo = false) {
-    if (!this.isAsAiLeftIt(isRedo)) {
-      this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
-      return;
-    }
-    const edit = this._aiEdit;
-    const row = this.activeJob();
-    edit.isUndone = !isRedo;
-    this.updateJob(row.id, { transcript: isRedo ? edit.after : edit.before });
-    this.persistJobHistory(row.id);
-    this.addToast(isRedo ? 'Расшифровка обновлена' : 'Правка отменена');
+    if (this.nextStep(row)?.isAi) this.takeStep(row.id);
+    else this.addError('После правки нейронки расшифровка изменилась. Отмена затёрла бы новые изменения.');
   },
 
   dismissAiEdit() { this.setState({ aiEditResult: null }); },

@@ -10,7 +10,7 @@ const STICK_PX = 40;
 const PAINT_SHARE = 0.05;
 /** Where the processor draws the window, a picture costs far more than the words in it. */
 const paintPause = () => (document.documentElement.classList.contains('plain-glass') ? 120 : 40);
-export const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
+const WAIT_TEXT = 'Дождитесь текущего ответа или остановите его';
 
 export const IDLE = { aiRunning: false, aiPhase: '', aiPct: 0, aiNote: '' };
 const newStep = (label) => ({ label, t0: Date.now(), t1: 0 });
@@ -63,6 +63,7 @@ export const ai = {
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
       aiError: '', ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
+      ...(kind === 'edit' && { aiEditResult: null }),
     });
     if (kind !== 'edit') this.aiBeginSteps(request);
     return this._aiGen;
@@ -75,10 +76,7 @@ export const ai = {
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
   },
 
-  /** A run reads the record and the settings from the disk. */
-  writtenForAi(id) { return Promise.all([this.flushHistoryEdits(id), this.backend.afterWrites(() => {})]); },
-
-  /** A question may be a ready command, and a summary follow words of the user's own. */
+  /** A question may be a ready command; a summary may follow words of the user's own, an edit always does. */
   async startAi(kind, { promptId = '', body = '' } = {}) {
     if (this.state.aiRunning) {
       this.addInfo(WAIT_TEXT);
@@ -96,9 +94,11 @@ export const ai = {
       this.updateJob(key, { aiChatInput: '' });
     }
     try {
-      await this.writtenForAi(row.id);
+      // It reads the record and the settings from the disk.
+      await Promise.all([this.flushHistoryEdits(row.id), this.backend.afterWrites(() => {})]);
       if (gen !== this._aiGen) return;
       if (isChat) await this.backend.aiChat(key, gen, question, promptId, this.aiOptions(), '');
+      else if (kind === 'edit') await this.backend.aiEditTranscript(key, gen, body);
       else await this.backend.aiSummarize(key, gen, aiPromptPick, this.aiOptions(), '', body);
     } catch (error) {
       this.failAiRun(gen, key, error);

@@ -166,7 +166,6 @@ export const history = {
   /** An explicit new run may replace the text; what was typed so far is written first. */
   async releaseEdits(row) {
     await this.flushHistoryEdits(row.id).catch(() => {});
-    this._steps.delete(recordId(row));
     this.updateJob(row.id, { edited: false, onlySpeakers: false });
   },
 

@@ -68,9 +68,12 @@ export const navigation = {
 
   /**
    * The focus must not stay in a screen that is hidden, nor go with a button that the press has removed: Tab would find no way
-   * on from there, and a screen reader would fall silent. An open list hears the keys even so.
+   * on from there, and a screen reader would fall silent. An open list hears the keys even so. Nor does what is selected there
+   * stay so: Ctrl+C would put it in the place of what was copied before.
    */
   focusShownScreen() {
+    const selection = window.getSelection();
+    if (selection.anchorNode?.parentElement?.closest('[hidden]')) selection.removeAllRanges();
     if (isFocusLost()) setTimeout(() => isFocusLost() && this.focusNearby());
   },
 

@@ -30,14 +30,24 @@ function freeName(speakers, before, number, after = '') {
   return speakers.some((speaker) => sameName(speaker.name, name)) ? freeName(speakers, before, number + 1, after) : name;
 }
 
+/** The name for one more speaker: one name in a record is one person. */
+export function ownName(speakers, name, index) {
+  if (!speakers.some((speaker) => sameName(speaker.name, name))) return name;
+  return isNumbered(name) ? freeName(speakers, 'Спикер ', index + 1) : freeName(speakers, `${name} (`, 2, ')');
+}
+
+/** The row with one of its speakers as another one. */
+function asOne(row, index, other) {
+  const transcript = row.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: other } : line));
+  return withoutSpeaker({ ...row, transcript }, index);
+}
+
 /** The row with all speakers of this name as one, who keeps the first place. */
 export function withoutNamesakes(row, name) {
   const first = (row.speakers || []).findIndex((speaker) => sameName(speaker.name, name));
   let joined = row;
   for (let index = (row.speakers || []).length - 1; index > first && first >= 0; index -= 1) {
-    if (!sameName(row.speakers[index].name, name)) continue;
-    const transcript = joined.transcript?.map((line) => (line.speakerIdx === index ? { ...line, speakerIdx: first } : line));
-    joined = withoutSpeaker({ ...joined, transcript }, index);
+    if (sameName(row.speakers[index].name, name)) joined = asOne(joined, index, first);
   }
   return joined;
 }
@@ -50,6 +60,12 @@ export const speakers = {
       ...row, speakers: row.speakers.map((speaker, i) => (i === index ? { ...speaker, name } : speaker)),
     }));
     this.openSpeakerSuggest(this.state.speakerSuggestAt ?? -1);
+  },
+
+  /** The names as they are written: one that is still being typed doesn't count yet. */
+  writtenNames(row) {
+    const { typed, saved, props } = this.nameField || {};
+    return row.speakers.map(({ name }, i) => (typed && props.id === row.id && props.index === i ? saved : name));
   },
 
   commitSpeakerName(id, index, name) {
@@ -65,10 +81,9 @@ export const speakers = {
     this.persistJobHistory(id);
   },
 
-  /** One name in a record is one person. */
   askIfSameSpeaker(row, index, name) {
     const id = recordId(row);
-    const another = isNumbered(name) ? freeName(row.speakers, 'Спикер ', index + 1) : freeName(row.speakers, `${name} (`, 2, ')');
+    const another = ownName(row.speakers, name, index);
     this.askConfirm({
       title: `«${name}» в этой записи уже есть`,
       text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '
@@ -83,8 +98,11 @@ export const speakers = {
   async joinSpeaker(row, index, name) {
     const id = recordId(row);
     await this.backend.renameSpeakerCommit(row, index, name);  // his voice first: it is known by his number
-    this.updateJob(id, (now) => withoutNamesakes(now, name));
-    this.persistJobHistory(id);
+    const known = this.findJob(id)?.speakers || [];
+    const [first, second] = known.flatMap((speaker, i) => (sameName(speaker.name, name) ? i : []));
+    // Who has just got the name goes: if that is taken back, the name stays with the one who had it.
+    const [gone, other] = index === first ? [first, second] : [second, first];
+    this.correctJob(id, (now) => (second ? asOne(now, gone, other) : now), { speaker: gone });
     await this.flushHistoryEdits(id);
   },
 
@@ -102,26 +120,11 @@ export const speakers = {
     this.commitSpeakerName(id, index, name);
   },
 
-  /** The bin is beside the pencil, and many lines don't get their speaker back at once. */
+  /** The bin is beside the pencil: who missed learns the way back. */
   deleteSpeaker(id, index) {
-    const { speakers, transcript } = this.findJob(id);
-    const { name } = speakers[index];
-    const count = (transcript || []).filter((line) => line.speakerIdx === index).length;
-    const remove = () => {
-      this.persistJobHistory(id);
-      this.updateJob(id, (row) => (row.speakers[index]?.name === name ? withoutSpeaker(row, index) : row));
-    };
-    if (count < 2) {
-      remove();
-      return;
-    }
-    this.askConfirm({
-      title: `Удалить спикера «${name}»?`,
-      text: `Без спикера останется ${plural(count, 'реплика', 'реплики', 'реплик')}. Вернуть имя им всем сразу не получится.`,
-      danger: true,
-      confirmLabel: 'Удалить',
-      onConfirm: remove,
-    });
+    const { name } = this.findJob(id).speakers[index];
+    this.correctJob(id, (row) => withoutSpeaker(row, index), { speaker: index });
+    this.addToast(`Спикер «${name}» удалён. Вернуть: Ctrl+Z`);
   },
 
   // ---- whose line --------------------------------------------------------------------------
@@ -135,17 +138,16 @@ export const speakers = {
     // Choosing who is chosen already is no correction.
     const lines = this.findJob(id)?.transcript.slice(first, last + 1) || [];
     if (lines.every((line) => (line.speakerIdx ?? -1) === speakerIdx)) return;
-    this.updateJob(id, (row) => ({
+    this.correctJob(id, (row) => ({
       ...row,
       transcript: row.transcript.map((line, i) => (i >= first && i <= last ? { ...line, speakerIdx } : line)),
-    }));
-    this.persistJobHistory(id);
+    }), { from: { index: from }, to: { index: to } });
   },
 
   createSpeakerForLine(id, index) {
-    this.updateJob(id, (row) => {
-      const speakers = row.speakers || [];
-      const position = speakers.length;
+    const position = this.findJob(id).speakers.length;
+    this.correctJob(id, (row) => {
+      const { speakers } = row;
       const color = SPEAKER_COLORS.find((one) => !speakers.some((speaker) => speaker.color === one))
         || SPEAKER_COLORS[position % SPEAKER_COLORS.length];
       return {
@@ -154,8 +156,7 @@ export const speakers = {
         speakerCount: position + 1,
         transcript: row.transcript.map((line, i) => (i === index ? { ...line, speakerIdx: position } : line)),
       };
-    });
-    this.persistJobHistory(id);
+    }, { speaker: position, from: { index }, to: { index } });
   },
 
   startSpeakerDrag(id, index, e) {

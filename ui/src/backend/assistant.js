@@ -69,8 +69,8 @@ export const assistantMethods = {
   aiChat(key, gen, question, promptId, options, model) {
     return this.invoke('ai_chat', { key, gen, question, promptId: promptId || null, options, model: model || null });
   },
-  aiEditTranscript(key, gen, instruction, model) {
-    return this.invoke('ai_edit_transcript', { key, gen, instruction, model: model || null });
+  aiEditTranscript(key, gen, instruction) {
+    return this.invoke('ai_edit_transcript', { key, gen, instruction, model: null });
   },
   aiSetSummary(key, summary) { return this.loudly('ai_summary_set', { key, summary }); },
   aiClear(key, kind) { return this.loudly(kind === 'chat' ? 'ai_chat_clear' : 'ai_summary_clear', { key }); },

@@ -228,35 +228,32 @@ const systemEvents = {
   'models:line'({ gone }) {
     this.app.setState({ lineGone: gone });
   },
+  /** Without a `part` of the components it is a model that the user chose. */
   'models:progress'({ part, repo, file, done, total, failed }) {
     const pct = total ? (done / total) * 100 : 0;
     const determinate = total > 0;
+    const modelDownload = { modelDownloading: repo || null, modelDownloadProgress: pct };
+    if (!part) {
+      this.app.setState({ ...modelDownload, toolDownload: null });
+      return;
+    }
     // The next part begins when the one before it is in its place.
     if (part !== this._loadingPart) this.refreshComponentStatus();
     this._loadingPart = part;
-    // The components' one is the active model. Another one was chosen before this page was opened.
-    const active = this.app.state.backendModels.find((model) => model.active);
-    if (repo && active && active.repo !== repo) this._pendingModelRepo ??= repo;
     // Models have names; their files' ones say nothing to the user.
     const name = repo ? this.modelName(repo) : part === 'diar' ? 'модель голосов' : file || 'компоненты';
-    this.app.setState((state) => ({
-      modelDownloading: this._pendingModelRepo || repo || null,
-      modelDownloadProgress: pct,
-      ...(this._pendingModelRepo ? { toolDownload: null } : { toolDownload: { name, pct, determinate }, componentError: '' }),
-      ...(part
-        ? { onbDlParts: { ...state.onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } } }
-        : {}),
+    this.app.setState(({ onbDlParts }) => ({
+      ...modelDownload, toolDownload: { name, pct, determinate }, componentError: '',
+      onbDlParts: { ...onbDlParts, [part]: failed ? { failed: true, pct: 0 } : { pct, determinate } },
     }));
   },
   'models:done'({ ok, repo, error, offline }) {
-    const wasModel = !!this._pendingModelRepo;
     const waited = this.app.state.componentError === NO_LINE;
     // The end of a model that the user chose is none of the components', which go on waiting.
-    const waits = wasModel ? waited : !!offline;
-    this._pendingModelRepo = null;
+    const waits = repo ? waited : !!offline;
     this.app.setState({
       modelDownloading: null, modelDownloadProgress: 0, lineGone: false, ...(!ok && { toolDownload: null }),
-      componentError: waits ? NO_LINE : ok || wasModel ? '' : error || 'Неизвестная ошибка загрузки',
+      componentError: waits ? NO_LINE : ok || repo ? '' : error || 'Неизвестная ошибка загрузки',
     });
     if (waits) this.tryComponentsLater();
     // Until it is known what has come, home would offer to download it.
@@ -265,8 +262,8 @@ const systemEvents = {
     if (ok) {
       this.app.addToast(repo ? `Модель «${this.modelName(repo)}» готова` : 'Компоненты обработки готовы');
       this.resumeWaitingFiles();
-    } else if (error && (wasModel || !((waits && waited) || showsComponents(this.app)))) {
-      this.app.addError(`${wasModel ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
+    } else if (error && (repo || !((waits && waited) || showsComponents(this.app)))) {
+      this.app.addError(`${repo ? 'Загрузка модели' : 'Загрузка компонентов'}: ${errorText(error)}`);
     }
   },
   'ollama:pull'({ model, pct, note, done, total }) {

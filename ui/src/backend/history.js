@@ -210,9 +210,9 @@ export const historyMethods = {
   updateHistoryFromJob(row) {
     if (!row || !row.transcript) return Promise.resolve();
     const key = recordId(row);
+    const names = this.app.writtenNames(row);
     const send = () => this.invoke('update_history', {
-      key, createdAt: row.histTs || null, utterances: utterancesOf(row),
-      names: (row.speakers || []).map((speaker) => speaker.name), numSpeakers: Number(row.numSpeakers) || 0,
+      key, createdAt: row.histTs || null, utterances: utterancesOf(row), names, numSpeakers: Number(row.numSpeakers) || 0,
     });
     const write = (this._historyWrites.get(key) || Promise.resolve()).catch(() => {}).then(send);
     this._historyWrites.set(key, write);

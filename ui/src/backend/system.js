@@ -106,18 +106,13 @@ export const systemMethods = {
     }, LINE_PAUSE_MS);
   },
   downloadModel(repo) {
-    if (this._pendingModelRepo || this.app.state.toolDownload) {
+    const { modelDownloading, toolDownload } = this.app.state;
+    if (modelDownloading || toolDownload) {
       this.app.addInfo('Дождитесь окончания текущей загрузки модели');
       return undefined;
     }
-    this._pendingModelRepo = repo;
     this.app.setState({ modelDownloading: repo, modelDownloadProgress: 0 });
-    return this.loudly('download_model', { repo }, {
-      failed: () => {
-        this._pendingModelRepo = null;
-        this.app.setState({ modelDownloading: null });
-      },
-    });
+    return this.loudly('download_model', { repo }, { failed: () => this.app.setState({ modelDownloading: null }) });
   },
   selectModel(repo) {
     this.app.setState((state) => ({

@@ -88,7 +88,7 @@ async function playJob(key, name = basename(key)) {
 }
 
 async function playDownload(repo) {
-  await advance(1600, (share) => emit('models:progress', { done: share, total: 1 }));
+  await advance(1600, (share) => emit('models:progress', { part: repo ? '' : 'asr', repo, done: share, total: 1 }));
   if (repo) model(repo).downloaded = true;
   emit('models:done', { ok: true, repo });
 }

@@ -123,7 +123,7 @@ const message = ({ role, content }, i) => (role === 'user'
 function editCard(app, edit) {
   if (!edit) return null;
   if (edit.applied) {
-    return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · ${linkBtn('Отменить', () => app.undoAiEdit())}</p>`;
+    return html`<p class="applied">${Icon('i-check', 13, 2.4)}Правка применена · ${linkBtn('Отменить', app.undoAiEdit)}</p>`;
   }
   return html`<section class="result" aria-label=${edit.title}><h3>${edit.title}</h3><p class="small t3">${nbsp(edit.text)}</p>${
     edit.samples.map(([was, willBe], i) => html`<div class="change small" key=${i}><del>${was}</del><ins>${willBe}</ins></div>`)}<div class="row">${

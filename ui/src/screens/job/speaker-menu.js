@@ -29,6 +29,7 @@ class NameField extends Component {
   }
 
   componentDidMount() {
+    this.props.app.nameField = this;
     this.list = this.props.app.state.anchorPop;
     this.field.current.select();
   }

@@ -344,9 +344,7 @@ export class RecordText extends Component {
     const { app, named } = this.props;
     if (!named || app.shownText() !== this) return;
     e.preventDefault();
-    const isRedo = e.shiftKey || e.code === 'KeyY';
-    if (app.isAsAiLeftIt(isRedo)) app.undoAiEdit(isRedo);
-    else this.takeStep(isRedo);
+    this.takeStep(e.shiftKey || e.code === 'KeyY');
   }
 
   async takeStep(isRedo) {

@@ -21,23 +21,22 @@ function copyRow(app) {
   })}</div>`);
 }
 
-// By update stage: label of the button, icon, whether it waits.
+// By update stage.
 const UPDATE_BUTTON = {
-  idle: () => ({ label: 'Проверить обновления' }),
-  checking: () => ({ label: 'Проверяю…', disabled: true }),
-  available: (version) => ({ label: `Скачать v${version}`, icon: 'i-download' }),
-  downloading: () => ({ label: 'Скачивается…', disabled: true }),
-  ready: () => ({ label: 'Перезапустить и установить', icon: 'i-rotate' }),
+  idle: { label: 'Проверить обновления' },
+  checking: { label: 'Проверяю…', disabled: true },
+  downloading: { label: 'Скачивается…', disabled: true },
+  ready: { label: 'Перезапустить и установить', icon: 'i-rotate' },
 };
 
 function versionRow(app) {
   const { appVersion, updateStage, updateVersion, platform } = app.state;
-  const coming = ['available', 'downloading'].includes(updateStage) && updateVersion ? ` → v${updateVersion}` : '';
-  const { label, icon, disabled } = (UPDATE_BUTTON[updateStage] || UPDATE_BUTTON.idle)(updateVersion);
+  const coming = updateStage === 'downloading' && updateVersion ? ` → v${updateVersion}` : '';
+  const { label, ...look } = UPDATE_BUTTON[updateStage];
   return html`<div class="srow top"><div><div class="ttl">Версия приложения</div>
     <button type="button" class="tlink" title="Что нового" style=${{ marginTop: 2 }} onClick=${app.togglePatchnotes}>${
       appVersion ? `v${appVersion}` : 'Что нового'}${coming}</button></div>
-    ${platform.updates && html`<div class="ctl">${button(label, app.checkUpdate, { icon, disabled })}</div>`}</div>`;
+    ${platform.updates && html`<div class="ctl">${button(label, app.checkUpdate, look)}</div>`}</div>`;
 }
 
 export const intoView = (element) => element?.scrollIntoView({ block: 'center' });
@@ -133,6 +132,7 @@ const WINDOW_KEYS = [
   ['Расшифровка',
     [['mod+KeyF'], 'Найти в тексте'],
     [['F2'], 'Исправить текст'],
+    [['mod+KeyZ'], 'Отменить правку текста или спикеров'],
     [['Enter', 'shift+Enter'], 'Следующее и предыдущее совпадение'],
     [['Escape'], 'Закрыть поиск'],
     [['Enter'], 'Отправить вопрос в AI-чате'],
