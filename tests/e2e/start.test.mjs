@@ -81,6 +81,11 @@ test('without a tray the window waits minimised, without its page, after login a
   const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
   for (const [times, bringBack] of bringsBack.entries()) {
     await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
+    await app.evaluate("addEventListener('keydown', () => { window.hears = true; })");
+    await until(() => {
+      xdotool('key', 'Shift_L');
+      return app.evaluate('!!window.hears');
+    }, 'the page to hear the keyboard');
     await app.pressClose();
     await app.logged(`закрытие: интерфейс подтвердил запрос ${times + 1} (Window)`);
     await until(() => !app.pages().length, 'the page to go');
