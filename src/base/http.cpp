@@ -136,8 +136,7 @@ HttpError error_of(CURLcode code) {
     }
 }
 
-// Of a proxy that didn't lead on: nothing has left. What it calls its own error is that of the server behind
-// it.
+// Of a proxy that didn't lead on: nothing has left. A 5xx means that the server behind it is down.
 std::optional<HttpError> proxy_error(CURL* handle) {
     long answer = 0, socks = 0;
     curl_easy_getinfo(handle, CURLINFO_HTTP_CONNECTCODE, &answer);

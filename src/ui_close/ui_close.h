@@ -53,7 +53,7 @@ public:
 
     // Starts a handshake or joins the one that runs. From any thread; never waits for the page.
     void request_close(CloseReason reason);
-    // The user opens the window or starts the program: what he has asked to close meanwhile comes back.
+    // The user opens the window or starts the program: whatever is closing then comes back.
     void want_window() { wanted_ = true; }
 
     // The page's answers; each counts only for the request that is pending.
