@@ -68,7 +68,7 @@ std::optional<CloseReason> Coordinator::take(uint64_t id, bool only_if_late) {
     if (!pending_ || pending_->id != id) return std::nullopt;
     if (only_if_late && clock_.millis() < pending_->deadline) return std::nullopt;
     CloseReason reason = pending_->reason;
-    if (pending_->asked) wanted_ = false;  // the user has answered since
+    if (pending_->asked && !only_if_late) wanted_ = false;  // the user has answered since
     pending_.reset();
     return reason;
 }
@@ -127,7 +127,7 @@ void Coordinator::finish_in_background(CloseReason reason) {
 
 base::Result<> Coordinator::finish(CloseReason reason) {
     if (reason == CloseReason::Update) return install_update();
-    if (reason == CloseReason::Window && outlives_window()) {
+    if (reason == CloseReason::Window && (wanted_ || outlives_window())) {
         services_.stop_listening();
         base::log_info("окно закрыто — программа продолжает работать в трее");
         services_.close_window();

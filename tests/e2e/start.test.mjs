@@ -66,12 +66,12 @@ test('the page saves before the window closes; the program stays in the tray or 
   await until(async () => (await app.windows()).includes('main'), 'the window to come back');
   await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
 
+  await app.call('set_dictation_enabled', { enabled: false });
   app.evaluate('for (;;);').catch(() => {});
   await app.pressClose();
   assert.equal(await app.launch().exit, 0);  // while it closes
   await until(() => app.log().split('интерфейс загрузился').length === 4, 'the window to come back');
 
-  await app.call('set_dictation_enabled', { enabled: false });
   await app.pressClose();
   assert.equal(await app.ended(), 0);
 });

@@ -105,13 +105,11 @@ TEST_F(CloseTest, WhoOpensTheWindowWhileItClosesHasItBack) {
     close.request_close(CloseReason::Window);
     close.want_window();
     EXPECT_EQ(close.ready(1), true);
-    EXPECT_EQ(happened(2).back(), "started anew");
-
-    recording = true;
-    close.request_close(CloseReason::Window);
+    EXPECT_EQ(happened(3).back(), "window opened") << "the program goes on, with what it does";
+    close.request_close(CloseReason::Exit);
     close.want_window();
     EXPECT_EQ(close.ready(2), true);
-    EXPECT_EQ(happened(3).back(), "window opened");
+    EXPECT_EQ(happened(2).back(), "started anew");
 
     // What he wanted last counts, also as an answer.
     close.request_close(CloseReason::Window);
@@ -124,6 +122,10 @@ TEST_F(CloseTest, WhoOpensTheWindowWhileItClosesHasItBack) {
     close.want_window();
     EXPECT_EQ(close.ready(4), true);
     EXPECT_EQ(happened(2).back(), "quit");
+    close.request_close(CloseReason::Exit);
+    close.want_window();
+    clock.advance(5s);
+    EXPECT_EQ(happened(3).back(), "started anew") << "the page hangs";
 }
 
 TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
