@@ -67,9 +67,12 @@ test('the page saves before the window closes; the program stays in the tray or 
   await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
 
   await app.call('set_dictation_enabled', { enabled: false });
-  app.evaluate('for (;;);').catch(() => {});
+  await until(() => app.pages().length === 1, 'the old page to be gone');
+  const [page] = app.pages();
+  process.kill(page, 'SIGSTOP');
   await app.pressClose();
   assert.equal(await app.launch().exit, 0);  // while it closes
+  process.kill(page, 'SIGCONT');
   await until(() => app.log().split('интерфейс загрузился').length === 4, 'the window to come back');
 
   await app.pressClose();
