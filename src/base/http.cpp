@@ -136,6 +136,18 @@ HttpError error_of(CURLcode code) {
     }
 }
 
+// Of a proxy that didn't lead on: nothing has left. A 5xx means that the server behind it is down.
+std::optional<HttpError> proxy_error(CURL* handle) {
+    long answer = 0, socks = 0;
+    curl_easy_getinfo(handle, CURLINFO_HTTP_CONNECTCODE, &answer);
+    curl_easy_getinfo(handle, CURLINFO_PROXY_ERROR, &socks);
+    if (answer == 407 || socks == CURLPX_NO_AUTH || socks == CURLPX_USER_REJECTED)
+        return HttpError{HttpProblem::refused, "прокси-сервер требует пароль"};
+    if (answer / 100 == 4) return HttpError{HttpProblem::refused, "прокси-сервер не пускает к этому адресу"};
+    if (answer / 100 == 5) return error_of(CURLE_COULDNT_CONNECT);
+    return std::nullopt;
+}
+
 void set_method(CURL* handle, const HttpRequest& request) {
     if (request.method == "HEAD") {
         curl_easy_setopt(handle, CURLOPT_NOBODY, 1L);
@@ -294,7 +306,8 @@ std::expected<HttpResponse, HttpError> http_send(const HttpRequest& request) {
     if (transfer.too_large) return failure(HttpProblem::too_large, "ответ сервера слишком велик");
     if (code == CURLE_OPERATION_TIMEDOUT && !transfer.connected()) code = CURLE_COULDNT_CONNECT;
     if (code == CURLE_OK && !transfer.headers_told) code = CURLE_RECV_ERROR;  // cut among its headers
-    if (code != CURLE_OK && !transfer.ended_by_caller) return std::unexpected(error_of(code));
+    if (code != CURLE_OK && !transfer.ended_by_caller)
+        return std::unexpected(proxy_error(easy.get()).value_or(error_of(code)));
     return std::move(transfer.response);
 }
 

@@ -242,12 +242,6 @@ void Process::resume() {
     if (!(child_->background && registry().paused())) child_->signal(SIGCONT);
 }
 
-void Process::leave() {
-    // The thread owns the handle from here on and reaps the child when it ends.
-    auto handle = std::make_shared<Process>(std::move(*this));
-    (void)spawn_detached("kv-reap", [handle] { handle->wait(); });
-}
-
 bool LineReader::take_block() {
     size_t end = std::min(block_.find('\n', taken_), block_.size());
     line_.append(block_, taken_, std::min(end - taken_, longest_ - line_.size()));

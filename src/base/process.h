@@ -79,7 +79,6 @@ public:
     void kill();  // SIGKILL, also when paused
     void pause();
     void resume();
-    void leave();  // lets it run on its own; it is still reaped
 
     struct Child;  // its state, shared with the registry
 

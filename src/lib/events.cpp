@@ -102,7 +102,10 @@ void process_file(App& app, const ContextAction& wanted) {
 }
 
 void tray_item_chosen(App& app, const std::string& id) {
-    if (id == "open") return shell::show_main_window("пункт «Открыть» в трее");
+    if (id == "open") {
+        app.close.want_window();
+        return shell::show_main_window("пункт «Открыть» в трее");
+    }
     if (id == "quit") return app.close.request_close(ui_close::CloseReason::Exit);
     const std::map<std::string_view, std::function<void()>> actions{
         {"folder", open_transcripts_folder},

@@ -78,6 +78,7 @@ void log_uncaught_exceptions() {
 
 void launched_again(App& app, const platform::Launch& launch) {
     if (!app.is_set_up) return platform::post_after(500, [&app, launch] { launched_again(app, launch); });
+    app.close.want_window();
     if (auto action = context_action(launch.arguments, launch.folder)) return process_file(app, *action);
     auto files = files_to_open(launch.arguments, launch.folder);
     if (files.empty())
@@ -106,6 +107,7 @@ ui_close::Services close_services(App& app) {
                 app.dictation.page_closed();
             },
         .close_window = shell::close_main_window,
+        .open_window = [] { shell::show_main_window("его открыли, пока оно закрывалось"); },
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },
         .restart = [&app] { wind_down_and_restart(app); },

@@ -62,9 +62,9 @@ uint64_t wait_seconds(const Json& body, const Json& error) {
 }
 
 LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error) {
-    auto say = [&](const char* label, const char* text) {
+    auto say = [&](const char* label, std::string text) {
         base::log_warn("нейронка: сеть, {} — {}", label, error.text);
-        return LlmError{LlmErrorKind::network, text};
+        return LlmError{LlmErrorKind::network, std::move(text)};
     };
     switch (error.problem) {
         case HttpProblem::timeout:
@@ -81,6 +81,8 @@ LlmError network_error(const AiEndpoint& endpoint, const base::HttpError& error)
                 "подключение",
                 "Защищённое соединение не установилось: компьютер не доверяет сертификату сервера — или "
                 "адрес должен начинаться с http://");
+        case HttpProblem::refused:
+            return say("отказ", "Запрос не ушёл: " + error.text);
         case HttpProblem::too_large:
             return unreadable_reply();
         case HttpProblem::partial:

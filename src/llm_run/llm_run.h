@@ -23,6 +23,7 @@ using base::Result;
 
 // How the settings name a provider, its address, key and model.
 bool is_known_provider(std::string_view id);
+bool has_key(const Json& settings, std::string_view provider);  // by the settings; the store isn't asked
 // The key that was stored for this address' server, or for the one of the settings. No other server gets it.
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider,
                                         std::string_view address = {});

@@ -9,6 +9,7 @@
 #include "consent/consent.h"
 #include "llm_run/server.h"
 #include "ollama/ollama.h"
+#include "platform/secrets.h"
 
 namespace llm_run {
 
@@ -17,6 +18,8 @@ namespace {
 using std::chrono::seconds;
 
 constexpr size_t kLongestKey = 8192;
+constexpr size_t kShownOfKey = 4;  // characters
+constexpr size_t kLongKey = 16;    // of a shorter one they are too much to lie in the settings
 constexpr seconds kAskLimit{20};
 
 Json value_at(const Json& settings, std::string_view key, Json otherwise) {
@@ -41,9 +44,20 @@ Json preset(const llm::AiProvider& row) {
             {"default_base", row.default_base}};
 }
 
+std::string tail_member(std::string_view provider) {
+    return fmt::format("ai.keys.{}_tail", provider);
+}
+
+// While the store is locked, reading would ask the user for his password: the settings tell what they know.
 Json key_state(const Json& settings, std::string_view provider) {
-    const std::string key = provider_key(settings, provider).value_or("");
-    return {{"provider", provider}, {"present", !key.empty()}, {"tail", base::last_chars(key, 4)}};
+    bool present = has_key(settings, provider);
+    std::string tail = present ? config::get_str(settings, tail_member(provider)) : "";
+    if (present && platform::secrets_are_open()) {
+        const std::string key = provider_key(settings, provider).value_or("");
+        present = !key.empty();
+        tail = base::last_chars(key, kShownOfKey);
+    }
+    return {{"provider", provider}, {"present", present}, {"tail", tail}};
 }
 
 Json local_server(const Json& settings) {
@@ -120,6 +134,8 @@ Result<> set_llm_key(const std::string& provider, const std::string& text) {
     auto saved = config::change([&](Json& settings) {
         config::set(settings, member, key.empty() ? "" : config::KEYCHAIN_MARKER);
         config::set(settings, fmt::format("ai.keys.{}_server", provider), "");
+        config::set(settings, tail_member(provider),
+                    key.size() < kLongKey ? "" : base::last_chars(key, kShownOfKey));
         tie_keys(settings);
     });
     // Runs hold the key that they began with.

@@ -59,6 +59,10 @@ bool tie_keys(Json& settings) {
     return changed;
 }
 
+bool has_key(const Json& settings, std::string_view provider) {
+    return !key_marker(settings, llm::provider(provider), {}).empty();
+}
+
 std::optional<std::string> provider_key(const Json& settings, std::string_view provider,
                                         std::string_view address) {
     const std::string marker = key_marker(settings, llm::provider(provider), address);

@@ -45,8 +45,12 @@ Result<> launch(const fs::path& program, std::string_view address) {
         server.variables.emplace_back("HTTPS_PROXY", proxy);
     auto process = base::Process::start(server);
     if (!process) return base::pass(process);
-    process->leave();
-    return {};
+    // It lives on after us. One that has ended may be started again at once.
+    return base::spawn_detached("kv-ollama", [child = std::make_shared<base::Process>(std::move(*process))] {
+        child->wait();
+        std::lock_guard lock(start_lock);
+        LAST_START.reset();
+    });
 }
 
 // Launches the server unless somebody has just done so.

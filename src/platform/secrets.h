@@ -13,5 +13,6 @@ namespace platform {
 base::Result<> set_secret(std::string_view service, std::string_view account, std::string_view secret);
 base::Result<std::optional<std::string>> read_secret(std::string_view service, std::string_view account);
 base::Result<> delete_secret(std::string_view service, std::string_view account);  // missing is no error
+bool secrets_are_open();  // they can be read now without a question to the user
 
 }  // namespace platform

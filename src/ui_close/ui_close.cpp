@@ -27,6 +27,7 @@ bool keep_in_tray() {
 }
 
 void Coordinator::request_close(CloseReason reason) {
+    wanted_ = false;
     const bool has_page = services_.page_exists(), ask = interrupts_export(reason);
     if (!has_page && !ask) return finish_in_background(reason);
     uint64_t id = 0;
@@ -67,6 +68,7 @@ std::optional<CloseReason> Coordinator::take(uint64_t id, bool only_if_late) {
     if (!pending_ || pending_->id != id) return std::nullopt;
     if (only_if_late && clock_.millis() < pending_->deadline) return std::nullopt;
     CloseReason reason = pending_->reason;
+    if (pending_->asked && !only_if_late) wanted_ = false;  // the user has answered since
     pending_.reset();
     return reason;
 }
@@ -125,14 +127,15 @@ void Coordinator::finish_in_background(CloseReason reason) {
 
 base::Result<> Coordinator::finish(CloseReason reason) {
     if (reason == CloseReason::Update) return install_update();
-    if (reason == CloseReason::Window && outlives_window()) {
+    if (reason == CloseReason::Window && (wanted_ || outlives_window())) {
         services_.stop_listening();
         base::log_info("окно закрыто — программа продолжает работать в трее");
         services_.close_window();
+        if (wanted_) services_.open_window();
         return {};
     }
-    auto started =
-        base::spawn_detached("kv-quit", reason == CloseReason::Restart ? services_.restart : services_.quit);
+    const bool comes_back = reason == CloseReason::Restart || wanted_;
+    auto started = base::spawn_detached("kv-quit", comes_back ? services_.restart : services_.quit);
     if (!started) return base::pass(started);
     return {};
 }

@@ -39,6 +39,7 @@ struct Services {
     std::function<bool()> recording = [] { return false; };  // or about to begin
     std::function<void()> stop_listening = [] {};            // the page's level meters and dictation
     std::function<void()> close_window = [] {};
+    std::function<void()> open_window = [] {};
     std::function<void()> wind_down = [] {};  // brings running work to a safe state
     std::function<void()> quit = [] {};       // winds down, then ends the program
     std::function<void()> restart = [] {};    // winds down, then starts it anew
@@ -52,6 +53,8 @@ public:
 
     // Starts a handshake or joins the one that runs. From any thread; never waits for the page.
     void request_close(CloseReason reason);
+    // The user opens the window or starts the program: whatever is closing then comes back.
+    void want_window() { wanted_ = true; }
 
     // The page's answers; each counts only for the request that is pending.
     // Carries the reason out: not on the main thread. False: the user is to be asked about an export first,
@@ -83,6 +86,7 @@ private:
     const base::Clock& clock_;
     mutable std::mutex mutex_;
     std::optional<Request> pending_;
+    std::atomic<bool> wanted_ = false;  // the window, since the last request
     uint64_t last_id_ = 0;
 };
 

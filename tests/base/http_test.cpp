@@ -92,6 +92,13 @@ TEST(Http, AnswersAndWhatEndsThemEarly) {
     EXPECT_TRUE(proxy.asked.starts_with("CONNECT example.org:443 ")) << proxy.asked;
     EXPECT_EQ(proxy_for("http://192.168.0.5:11434/"), "") << "a server at home";
     EXPECT_EQ(looked_up, std::vector<std::string>{"https://example.org/"});
+    for (auto [status, problem] : {std::pair("407 Login", HttpProblem::refused),
+                                   {"403 Forbidden", HttpProblem::refused},
+                                   {"503 Unreachable", HttpProblem::connect}}) {
+        RawServer closed(fmt::format("HTTP/1.1 {}\r\nContent-Length: 0\r\n\r\n", status), false);
+        set_proxy_finder([&](const std::string&) { return closed.url(); });
+        EXPECT_EQ(http_send({.url = "https://example.org/"}).error().problem, problem) << status;
+    }
     int asked = 0;
     set_proxy_finder([&](const std::string&) { return ++asked, std::nullopt; });
     for (int request = 0; request < 2; ++request) EXPECT_EQ(proxy_for("https://example.org/"), "");

@@ -67,6 +67,14 @@ test('the page saves before the window closes; the program stays in the tray or 
   await until(() => app.log().split('интерфейс загрузился').length === 3, 'the new page');
 
   await app.call('set_dictation_enabled', { enabled: false });
+  await until(() => app.pages().length === 1, 'the old page to be gone');
+  const [page] = app.pages();
+  process.kill(page, 'SIGSTOP');
+  await app.pressClose();
+  assert.equal(await app.launch().exit, 0);  // while it closes
+  process.kill(page, 'SIGCONT');
+  await until(() => app.log().split('интерфейс загрузился').length === 4, 'the window to come back');
+
   await app.pressClose();
   assert.equal(await app.ended(), 0);
 });
@@ -81,6 +89,11 @@ test('without a tray the window waits minimised, without its page, after login a
   const bringsBack = [() => xdotool('windowmap', window), () => app.launch().exit];
   for (const [times, bringBack] of bringsBack.entries()) {
     await until(() => app.evaluate(`Boolean(document.querySelector('${button}'))`));
+    await app.evaluate("addEventListener('keydown', () => { window.hears = true; })");
+    await until(() => {
+      xdotool('key', 'Shift_L');
+      return app.evaluate('!!window.hears');
+    }, 'the page to hear the keyboard');
     await app.pressClose();
     await app.logged(`закрытие: интерфейс подтвердил запрос ${times + 1} (Window)`);
     await until(() => !app.pages().length, 'the page to go');

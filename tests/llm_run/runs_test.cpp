@@ -600,9 +600,13 @@ TEST_F(Assistant, SaysThatAStoredKeyCannotBeRead) {
                 testing::HasSubstr("хранилище паролей"));
 }
 
-TEST_F(Assistant, SaysThatAKeyCannotBeDeleted) {
-    ASSERT_TRUE(llm_run::set_llm_key("polza", "ключ"));
+TEST_F(Assistant, ALockedKeyIsShownUnreadAndCannotBeDeleted) {
+    ASSERT_TRUE(llm_run::set_llm_key("proxyapi", "short-1234"));
+    ASSERT_TRUE(llm_run::set_llm_key("polza", "a-key-of-some-length-1234"));
     lock_keyring();
+    const Json keys = llm_run::ai_config()["keys"];
+    EXPECT_EQ(keys[0], (Json{{"provider", "polza"}, {"present", true}, {"tail", "1234"}}));
+    EXPECT_EQ(keys[1], (Json{{"provider", "proxyapi"}, {"present", true}, {"tail", ""}}));
     EXPECT_EQ(llm_run::set_llm_key("polza", "").error().text, "Ключ не удалён: хранилище паролей не открыто");
 }
 

@@ -132,8 +132,10 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     EXPECT_THAT(woken["error"], HasSubstr("найти её на компьютере не получилось"));
 
     base::set_proxy_finder([](const std::string&) { return "http://proxy:3128"; });  // for its downloads
-    write(home / "bin/ollama",
-          fmt::format("#!/bin/sh\necho \"$* $OLLAMA_HOST $HTTPS_PROXY\" >>{}/starts\n", home.native()));
+    write(home / "runs", "");
+    write(home / "bin/ollama", fmt::format("#!/bin/sh\necho \"$* $OLLAMA_HOST $HTTPS_PROXY\" >>{0}/starts\n"
+                                           "while [ -e {0}/runs ]; do /bin/sleep 0.1; done\n",
+                                           home.native()));
     std::filesystem::permissions(home / "bin/ollama", std::filesystem::perms::owner_all);
     auto waiting = base::Worker<Json>::start("waiting", [] { return ollama::ollama_wake(); });
     ASSERT_TRUE(eventually([&] { return read(home / "starts").ends_with('\n'); }));
@@ -147,7 +149,11 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
 
     server.put("/api/tags", "{}");
     EXPECT_EQ(waiting->take(), (Json{{"reachable", true}, {"started", true}, {"installed", true}}));
-    EXPECT_EQ(read(home / "starts"), fmt::format("serve {} http://proxy:3128\n", server.host.substr(7)));
+    const std::string start = fmt::format("serve {} http://proxy:3128\n", server.host.substr(7));
+    EXPECT_EQ(read(home / "starts"), start);
+    std::filesystem::remove(home / "runs");
+    auto starts_again = [&] { return ollama::ensure_running(server.host) && read(home / "starts") != start; };
+    EXPECT_TRUE(eventually(starts_again, 40'000)) << "it has ended";
     base::set_proxy_finder({});
     ::setenv("PATH", search.c_str(), 1);
 }

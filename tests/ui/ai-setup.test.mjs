@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import test, { after, before } from 'node:test';
+import { offeredModel } from '../../ui/src/language-models.js';
 import { aiWhere, hardwareHint, lmStudioLine, localModelRows, ollamaLine } from '../../ui/src/vals-ai-setup.js';
 import { openPage } from './app-page.mjs';
 import { record } from './job-page.mjs';
@@ -35,6 +36,9 @@ test("the user's service is shown as the choice, not what would suit the machine
   assert.deepEqual([where(cloud), where(cloud, 'local'), where({ ...cloud, model: '' })], ['cloud', 'local', 'local']);
   assert.deepEqual([{ ollama: {} }, { provider: 'lmstudio', model: 'a' }, { provider: 'polza' }].map((ai) => aiWhere({ ai: { ...AI, ...ai } })),
     ['local', 'local', 'cloud']);
+  // Beside a local model `model` may still be what a cloud service answered with before.
+  const offered = (model) => offeredModel({ ...AI, model, picked_by: { polza: ['a', 'b'] } }, 'polza');
+  assert.deepEqual([offered('b'), offered('of another service'), offered('')], ['b', 'a', 'a']);
 });
 
 let tools;

@@ -19,8 +19,10 @@ protected:
                .export_running = [this] { return exporting; },
                .recording = [this] { return recording; },
                .close_window = [this] { note("window closed"); },
+               .open_window = [this] { note("window opened"); },
                .wind_down = [this] { note("wound down"); },
                .quit = [this] { note("quit"); },
+               .restart = [this] { note("started anew"); },
                .take_update = [this] { return std::exchange(update, std::nullopt); }},
               clock)) {
         base::set_log_sink([this](base::LogLevel level, std::string_view line) {
@@ -96,6 +98,34 @@ TEST_F(CloseTest, ARecordingGoesOnWithoutTheWindow) {
     close.request_close(CloseReason::Window);
     EXPECT_EQ(close.ready(1), true);
     EXPECT_EQ(happened(2), (Notes{R"(ask {"ask":null,"requestId":1})", "window closed"}));
+}
+
+TEST_F(CloseTest, WhoOpensTheWindowWhileItClosesHasItBack) {
+    close.want_window();
+    close.request_close(CloseReason::Window);
+    close.want_window();
+    EXPECT_EQ(close.ready(1), true);
+    EXPECT_EQ(happened(3).back(), "window opened") << "the program goes on, with what it does";
+    close.request_close(CloseReason::Exit);
+    close.want_window();
+    EXPECT_EQ(close.ready(2), true);
+    EXPECT_EQ(happened(2).back(), "started anew");
+
+    // What he wanted last counts, also as an answer.
+    close.request_close(CloseReason::Window);
+    close.want_window();
+    close.request_close(CloseReason::Exit);
+    EXPECT_EQ(close.ready(3), true);
+    EXPECT_EQ(happened(2).back(), "quit");
+    exporting = true;
+    close.request_close(CloseReason::Exit);
+    close.want_window();
+    EXPECT_EQ(close.ready(4), true);
+    EXPECT_EQ(happened(2).back(), "quit");
+    close.request_close(CloseReason::Exit);
+    close.want_window();
+    clock.advance(5s);
+    EXPECT_EQ(happened(3).back(), "started anew") << "the page hangs";
 }
 
 TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {

@@ -17,8 +17,11 @@ export const modelOf = (ai, id) => (id === providerOf(ai) && id !== 'ollama' ? a
 /** The models marked for the chat's list. */
 export const markedOf = (ai, id) => ai?.picked_by?.[id] || [];
 
-/** What a dialog offers for a service: the model chosen for it, else the first one marked. */
-export const offeredModel = (ai, id) => modelOf(ai, id) || markedOf(ai, id)[0] || '';
+/** What a dialog offers for a service: the model chosen for it, else one marked: the one used last, if it is there. */
+export function offeredModel(ai, id) {
+  const marked = markedOf(ai, id);
+  return modelOf(ai, id) || marked.find((model) => model === ai.model) || marked[0] || '';
+}
 
 /** Whether a service may be asked: its key is there, or it needs none. */
 export const isOpen = (ai, id) => !!keyOf(ai, id) || presetOf(ai, id)?.needs_key === false;

@@ -191,4 +191,14 @@ base::Result<> delete_secret(std::string_view service, std::string_view account)
     return failure(nullptr);
 }
 
+bool secrets_are_open() {
+    secret_service_disconnect();  // as before each question
+    const native::Object<SecretService> service(
+        secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, nullptr));
+    if (!service) return false;
+    const native::Object<SecretCollection> store(secret_collection_for_alias_sync(
+        service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+    return store && !secret_collection_get_locked(store.get());
+}
+
 }  // namespace platform

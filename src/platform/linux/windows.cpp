@@ -126,6 +126,7 @@ void add_page(Window& window) {
     if (window.options.transparent) native::cut_out_transparency(window);
     native::load_page(window);
     gtk_widget_show(GTK_WIDGET(window.view));
+    gtk_widget_grab_focus(GTK_WIDGET(window.view));  // a window that shows already gives the keys to nobody
 }
 
 void forget_page(Window& window) {
