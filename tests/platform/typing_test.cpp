@@ -220,7 +220,7 @@ TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
     owner->close_input();
     ClipboardContents held;
     ASSERT_TRUE(DesktopSession::wait([&] {
-        held = off_main(read_clipboard).value_or(ClipboardContents());
+        held = off_main([] { return read_clipboard(); }).value_or(ClipboardContents());
         return held.contains("image/png");
     }));
     EXPECT_TRUE(off_main([] { return write_clipboard("текст"); }));

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/channel.h"
 #include "base/text.h"
 #include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
@@ -283,13 +284,14 @@ base::Result<> lend_clipboard(std::string_view text) {
 namespace {
 
 struct Keeping {
-    std::promise<ClipboardContents> result;
-    ClipboardContents contents;
-    std::vector<GdkAtom> left;
+    std::vector<GdkAtom> left;  // the last one is asked for first
+    base::Channel<ClipboardContents::value_type> found;
+    std::promise<void> whole;
 };
 using SharedKeeping = std::shared_ptr<Keeping>;
 
-// A program makes a picture anew in each format that it offers: one is enough.
+// A program makes a picture anew in each format that it offers: one is enough. Plain text, which
+// comes at once, is asked for first.
 std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
     constexpr std::string_view kQuestions[] = {"TARGETS", "MULTIPLE", "TIMESTAMP", "SAVE_TARGETS", "DELETE"};
     std::vector<GdkAtom> kept;
@@ -303,11 +305,12 @@ std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
         }
     }
     if (picture) kept.push_back(*picture);
+    std::ranges::partition(kept, [](GdkAtom type) { return !gtk_targets_include_text(&type, 1); });
     return kept;
 }
 
 void keep_next(const SharedKeeping& keeping) {
-    if (keeping->left.empty()) return keeping->result.set_value(std::move(keeping->contents));
+    if (keeping->left.empty()) return keeping->whole.set_value();
     gtk_clipboard_request_contents(
         clipboard(), keeping->left.back(),
         [](GtkClipboard*, GtkSelectionData* answer, gpointer data) {
@@ -316,8 +319,8 @@ void keep_next(const SharedKeeping& keeping) {
             int length = 0;
             const guchar* bytes = gtk_selection_data_get_data_with_length(answer, &length);
             if (bytes && length > 0)
-                keeping.contents[name_of(keeping.left.back())].assign(reinterpret_cast<const char*>(bytes),
-                                                                      static_cast<size_t>(length));
+                keeping.found.send({name_of(keeping.left.back()),
+                                    {reinterpret_cast<const char*>(bytes), static_cast<size_t>(length)}});
             keeping.left.pop_back();
             keep_next(*own);
         },
@@ -348,9 +351,8 @@ void put_back(ClipboardContents contents) {
 
 }  // namespace
 
-std::optional<ClipboardContents> read_clipboard() {
+std::optional<ClipboardContents> read_clipboard(bool part_will_do) {
     auto keeping = std::make_shared<Keeping>();
-    auto answer = keeping->result.get_future();
     post([keeping] {
         gtk_clipboard_request_targets(
             clipboard(),
@@ -361,8 +363,11 @@ std::optional<ClipboardContents> read_clipboard() {
             },
             new SharedKeeping(keeping));
     });
-    if (answer.wait_for(kWholeClipboardLimit) != std::future_status::ready) return std::nullopt;
-    return answer.get();
+    const bool whole =
+        keeping->whole.get_future().wait_for(kWholeClipboardLimit) == std::future_status::ready;
+    if (!whole && !part_will_do) return std::nullopt;
+    auto found = keeping->found.drain();
+    return ClipboardContents(std::make_move_iterator(found.begin()), std::make_move_iterator(found.end()));
 }
 
 void restore_clipboard(ClipboardContents contents) {
