@@ -604,7 +604,9 @@ TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
     const fs::path note = home / fs::path(left["key"].get<std::string>()).filename().replace_extension("md");
     for (const bool is_due : {true, false}) {
         fs::remove(note);
-        calls::Calls(jobs, calls.services).recover_recordings();
+        calls::Calls next(jobs, calls.services);
+        next.hooks.recover_pending_video = [](const Json& record) { return record; };  // it goes on waiting
+        next.recover_recordings();
         EXPECT_EQ(fs::exists(note), is_due);
     }
 }
