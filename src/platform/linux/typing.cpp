@@ -67,28 +67,23 @@ std::optional<FrontWindow> front_window() {
         server = new native::XServer;
     }
     if (!server->works()) return std::nullopt;
-    auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
-    const bool has_x11_window = !active.empty() && active[0] != 0;
+    const auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
+    FrontWindow front{.id = active.empty() ? 0 : active[0]};
     // For a window of its own kind a Wayland desktop may name a helper of itself.
     if (is_wayland_session() &&
-        (!has_x11_window ||
-         std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
-        FrontWindow front = native::front_wayland_window();
-        front.terminal = names_a_terminal(front.kind);
-        front.pastes = pastes_by_usual_keys(front.kind);
-        return front;
+        std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), front.id) == 0) {
+        front = native::front_wayland_window();
+    } else {
+        const auto window = static_cast<xcb_window_t>(front.id);
+        front.pid = window ? server->process_of(window) : 0;
+        if (front.pid <= 0) return std::nullopt;
+        const std::string names = server->text(window, "WM_CLASS");  // of the instance and of the class
+        const auto parts = base::split(names, std::string_view("\0", 1));
+        front.kind = base::repair_utf8(parts.size() > 1 ? parts[1] : "");
     }
-    if (!has_x11_window) return std::nullopt;
-    int pid = server->process_of(active[0]);
-    if (pid <= 0) return std::nullopt;
-    std::string names = server->text(active[0], "WM_CLASS");  // of the instance and of the class
-    auto parts = base::split(names, std::string_view("\0", 1));
-    std::string kind = base::repair_utf8(parts.size() > 1 ? parts[1] : "");
-    return FrontWindow{.id = active[0],
-                       .pid = pid,
-                       .kind = kind,
-                       .terminal = names_a_terminal(kind),
-                       .pastes = pastes_by_usual_keys(kind)};
+    front.terminal = names_a_terminal(front.kind);
+    front.pastes = pastes_by_usual_keys(front.kind);
+    return front;
 }
 
 // Programs tell their window manager when the user was last active, in a window of its own where that helps
