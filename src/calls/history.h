@@ -29,8 +29,7 @@ base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const
                                                              const diar::CallVoices& voices,
                                                              const base::Json& extras);
 
-// For a recording that broke off; a null member is to be removed.
-base::Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending = false);
+// Of a recording that broke off.
 void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending, bool text_pending = false);
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
