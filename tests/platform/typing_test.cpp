@@ -184,6 +184,7 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз.", "key Home key End", U'a'},
              Case{"Раз.", "key Home key shift+End", 0},
              Case{"Раз.\n", "key ctrl+v", U'a'},
+             Case{"Раз.\n", "key ctrl+shift+v", U'a'},
              Case{"Раз.", "key ctrl+a key BackSpace", 0},
              Case{"Раз.", click, 0},
              Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), U'.'},
