@@ -39,10 +39,8 @@ public:
         mix();  // while the last phrases are recognised
         collect_lines();
         auto text = save_text();
-        const Json video = assemble_video();
+        Json video = assemble_video(text.has_value());
         if (deleted_) return {};
-        // Not before the video is settled: of a record that still runs the next start looks for its pieces.
-        if (!text) mark_history_finished(calls_, recording_.key(), true);
         if (needs_transcription()) queue_transcription(calls_, recording_.key(), recording_.app);
         if (failure_) return {report_failure(calls_, recording_, *failure_)};
         return {summary(video), text && !text->lines.empty() && !needs_transcription()};
@@ -125,6 +123,8 @@ private:
             if (!failure_)
                 failure_ =
                     fmt::format("Расшифровка не сохранилась: {}. {}", cause_of(text.error()), kSoundIsWhole);
+            // With a video the mark stays until that is settled: the next start must know of its pieces.
+            if (!video_) mark_history_finished(calls_, recording_.key(), true);
             return std::nullopt;
         }
         if (!*text) return note_deleted();
@@ -153,13 +153,14 @@ private:
     }
 
     // Answers whether that worked; null without a video.
-    Json assemble_video() {
+    Json assemble_video(bool text_saved) {
         if (!video_) return {};
         VideoSide::Assembled assembled = video_->assemble();
-        const Json& members = assembled.members;
+        Json& members = assembled.members;
         video_problem_ = assembled.problem;
         missing_folder_ = std::move(assembled.missing_folder);
         video_.reset();
+        if (!text_saved) members.update(broken_off_members(recording_.key(), true));
         in_editor_ = finish_video_in_history(calls_, recording_.key(), members, *recording_.stopped_at());
         if (!missing_folder_.empty()) calls_.await_folders({missing_folder_});
         return base::json_member(members, "video").is_string();

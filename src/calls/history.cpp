@@ -101,12 +101,16 @@ base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const
     return text;
 }
 
+Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending) {
+    return {{"in_progress", false},
+            {"interrupted", true},
+            {"duration_sec", base::json_number(audio_in::wav_seconds(key).value_or(0))},
+            {kMixPending, mix_pending ? Json(true) : Json()},
+            {kTextPending, text_pending ? Json(true) : Json()}};
+}
+
 void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending, bool text_pending) {
-    const Json members = {{"in_progress", false},
-                          {"interrupted", true},
-                          {"duration_sec", base::json_number(audio_in::wav_seconds(key).value_or(0))},
-                          {kMixPending, mix_pending ? Json(true) : Json()},
-                          {kTextPending, text_pending ? Json(true) : Json()}};
+    const Json members = broken_off_members(key, mix_pending, text_pending);
     auto record = change_record(calls, key, [&](Json& stored) { stored.merge_patch(members); });
     if (record) return;
     base::log_error("оборванный созвон не отмечен: {}", record.error().text);

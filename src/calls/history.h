@@ -29,7 +29,8 @@ base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const
                                                              const diar::CallVoices& voices,
                                                              const base::Json& extras);
 
-// Of a recording that broke off.
+// For a recording that broke off; a null member is to be removed.
+base::Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending = false);
 void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending, bool text_pending = false);
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,

@@ -628,6 +628,23 @@ TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
     EXPECT_THAT(files(), IsEmpty());
 }
 
+TEST_F(Films, TheRowTellsOfTheFilmThoughTheDiskTakesNothing) {
+    struct Unmade : Picture {
+        using Picture::Picture;
+        Assembled assemble() override { return {.members = {{"video", nullptr}, {"video_error", "full"}}}; }
+    };
+    auto options = filmed_window();
+    options.start = [this](auto& own) { return std::make_unique<Unmade>(own, *this); };
+    start({"Экран"}, false, options);
+    hear(4, 0.2f);
+    const FullDisk full(0);
+    finish();
+    const Json row = sent("history:added").back();
+    EXPECT_EQ(row["in_progress"], false);
+    EXPECT_EQ(row.value("video_error", ""), "full");
+    EXPECT_FALSE(row.contains("video"));
+}
+
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {
     calls.hooks.about_to_film = [&] { return !calls.is_recording(); };
     for (bool has_begun : {false, true}) {
