@@ -176,6 +176,7 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз.\n", "key 1", U'1'},
              Case{"Раз", "key space", U' '},
              Case{"Раз", "key space key BackSpace", U'a'},
+             Case{"Раз", "key space key ctrl+BackSpace", U' '},
              Case{"Раз", "key Return key ctrl+BackSpace", U'a'},
              Case{"Раз", "key parenleft", U'('},
              Case{"Раз", "key Return", U'\r'},

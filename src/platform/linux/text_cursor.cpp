@@ -72,8 +72,8 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
         sign = meaning == XK_End && !(held & ShiftMask) ? kWord : 0;
     else if (held & ControlMask && typed >= U' ')
         sign = key == kA ? 0 : key == kV ? kWord : sign;
-    else if (typed == U'\b' && base::is_white_space(sign))
-        sign = kWord;  // the space mostly stood behind one
+    else if (typed == U'\b' && base::is_white_space(sign) && !(held & ControlMask && sign == U' '))
+        sign = kWord;  // the space mostly stood behind one; Ctrl takes that along, up to the space before it
     else
         sign = last_sign({&typed, 1}, sign);
 }
