@@ -29,10 +29,8 @@ base::Result<NemoTdtEngine::StateShape> state_dims(const Session& session, std::
 }  // namespace
 
 base::Result<> verify(const std::vector<fs::path>& files) {
-    for (const fs::path& file : files) {
-        if (!base::is_regular_file(file)) continue;
+    for (const fs::path& file : files)
         if (auto whole = models::verify_model_file(file); !whole) return whole;
-    }
     return {};
 }
 

@@ -63,9 +63,9 @@ Result<std::string> sha256_file(const std::filesystem::path& file) {
     return digest.hex();
 }
 
-uint64_t siphash13(std::string_view bytes, uint64_t key0, uint64_t key1) {
-    uint64_t v0 = key0 ^ 0x736f6d6570736575, v1 = key1 ^ 0x646f72616e646f6d;
-    uint64_t v2 = key0 ^ 0x6c7967656e657261, v3 = key1 ^ 0x7465646279746573;
+uint64_t siphash13(std::string_view bytes) {
+    uint64_t v0 = 0x736f6d6570736575, v1 = 0x646f72616e646f6d, v2 = 0x6c7967656e657261,
+             v3 = 0x7465646279746573;
     auto round = [&] {
         v0 += v1, v1 = std::rotl(v1, 13), v1 ^= v0, v0 = std::rotl(v0, 32);
         v2 += v3, v3 = std::rotl(v3, 16), v3 ^= v2;

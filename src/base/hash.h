@@ -27,7 +27,7 @@ private:
 
 std::string sha256_hex(std::string_view bytes);
 Result<std::string> sha256_file(const std::filesystem::path& file);
-uint64_t siphash13(std::string_view bytes, uint64_t key0 = 0, uint64_t key1 = 0);
+uint64_t siphash13(std::string_view bytes);  // without a key
 std::string random_hex(size_t bytes);
 
 }  // namespace base

@@ -199,8 +199,7 @@ void Calls::announce(const Recording& recording, Json record) {
                                    {"video", recording.has_video()}});
     shell::show_recording_in_tray(recording.app.name, recording.has_video());
     badge.show_recording(recording.has_video());
-    for (const Listener& listener : listeners)
-        if (listener.started) listener.started(recording);
+    for (const Listener& listener : listeners) listener.started(recording);
 }
 
 // The recording's thread. Should it die half-way, the record stays unfinished and the next start mends it.
@@ -283,8 +282,7 @@ void Calls::end(const std::shared_ptr<Recording>& running, bool by_hand) {
     }
     shell::show_recording_in_tray(std::nullopt, false);
     badge.set_region(std::nullopt);
-    for (const Listener& listener : listeners)
-        if (listener.stopped) listener.stopped();
+    for (const Listener& listener : listeners) listener.stopped();
     if (!running) return;
     services.emit("call:stopping", Json::object());
     badge.show_saving();
@@ -301,8 +299,7 @@ base::Result<> Calls::set_paused(bool paused) {
         "call:paused",
         {{"paused", paused}, {"elapsed_sec", running->pauses.active_between(running->origin, now) / 1s}});
     shell::show_pause_in_tray(paused);
-    for (const Listener& listener : listeners)
-        if (listener.paused) listener.paused(paused);
+    for (const Listener& listener : listeners) listener.paused(paused);
     return {};
 }
 
@@ -338,13 +335,6 @@ void Calls::toggle_pause() {
     auto running = recording();
     if (auto changed = set_paused(!running || !running->pauses.paused()); !changed)
         base::log_warn("созвон: пауза из трея не сработала: {}", changed.error().text);
-}
-
-void Calls::start_with_video(const CallApp& app, const std::optional<NoticedCall>& noticed) {
-    if (hooks.start_call_with_video) return hooks.start_call_with_video(app, noticed);
-    base::log_warn("созвон: видео не началось (записи экрана нет) — пишу звук");
-    if (auto started = start(app, true, {}, noticed); !started)
-        report_failed_start(*this, "автозапись", started.error());
 }
 
 std::optional<CallApp> Calls::detected() const {

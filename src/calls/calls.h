@@ -27,9 +27,9 @@ struct Ending;
 // For the windows that go with a recording. Called in the order of the changes, while no other change can
 // happen: they return at once and don't start, pause or stop.
 struct Listener {
-    std::function<void(const Recording&)> started{};
-    std::function<void(bool paused)> paused{};
-    std::function<void()> stopped{};  // also by a stop that found nothing running
+    std::function<void(const Recording&)> started = [](auto&) {};
+    std::function<void(bool paused)> paused = [](bool) {};
+    std::function<void()> stopped = [] {};  // also by a stop that found nothing running
 };
 
 // A call that the detector has noticed. Its recording begins with what was said since its first word, as far
@@ -40,7 +40,7 @@ struct NoticedCall {
     std::shared_ptr<const audio_in::PauseList> mutes{};  // until the recording begins, which may take a while
 };
 
-// What the screen's features, which stand above, do for the calls. Each may be missing.
+// What the screen's features, which stand above, do for the calls.
 struct ScreenHooks {
     // Films the program's window or the screen, or else records the sound alone and says why.
     std::function<void(const CallApp&, const std::optional<NoticedCall>&)> start_call_with_video;
@@ -48,8 +48,10 @@ struct ScreenHooks {
     std::function<base::Json(const base::Json& record)> recover_pending_video;
     // At start, for an interrupted record that has the member "video": mends the record, answers the video.
     std::function<std::optional<std::string>(const base::Json& record)> recover_interrupted_video;
-    std::function<base::Json()> countdown;  // the one before a recording, or null
-    std::function<bool()> about_to_film;    // the user chooses what to film, or it is counted down
+    // The countdown before a recording, or null.
+    std::function<base::Json()> countdown = [] { return base::Json(); };
+    // The user chooses what to film, or it is counted down.
+    std::function<bool()> about_to_film = [] { return false; };
 };
 
 // The switches of the screen recording's settings.
@@ -84,7 +86,9 @@ public:
     // The tray's items and the hot keys; failures go to the log.
     void start_from_tray();  // stops what runs, else records the detected call
     void toggle_pause();
-    void start_with_video(const CallApp& app, const std::optional<NoticedCall>& noticed = {});
+    void start_with_video(const CallApp& app, const std::optional<NoticedCall>& noticed = {}) const {
+        hooks.start_call_with_video(app, noticed);
+    }
 
     // The call that the detector sees, and the program whose call the user doesn't want recorded.
     std::optional<CallApp> detected() const;

@@ -40,7 +40,7 @@ Json recording_status(const Calls& calls) {
         {"note", warning ? Json{{"kind", warning->kind}, {"text", warning->text}} : Json()},
         {"saving", calls.is_saving()},
         {"saved", running ? Json() : calls.last_saved()},
-        {"countdown", calls.hooks.countdown ? calls.hooks.countdown() : Json()},
+        {"countdown", calls.hooks.countdown()},
     };
 }
 

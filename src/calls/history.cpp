@@ -34,8 +34,7 @@ bool opens_editor(const Calls& calls, Instant stopped) {
     if (!recording_prefs(config::load()).open_editor) return false;
     // It would cover what is being filmed by now, or is about to be, or take the keyboard from what is
     // written.
-    return !calls.is_recording() && !(calls.hooks.about_to_film && calls.hooks.about_to_film()) &&
-           !calls.services.writes_elsewhere(stopped);
+    return !calls.is_recording() && !calls.hooks.about_to_film() && !calls.services.writes_elsewhere(stopped);
 }
 
 bool present_video(Calls& calls, const std::string& key, const std::string& video, bool one_file,

@@ -31,8 +31,7 @@ base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const
 
 // For a recording that broke off; a null member is to be removed.
 base::Json broken_off_members(const std::string& key, bool mix_pending, bool text_pending = false);
-void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending = false,
-                           bool text_pending = false);
+void mark_history_finished(Calls& calls, const std::string& key, bool mix_pending, bool text_pending = false);
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
                          std::optional<std::string> video = std::nullopt);

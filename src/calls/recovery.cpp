@@ -85,8 +85,7 @@ void transcribe_marked(Calls& calls) {
 
 void recover_interrupted(Calls& calls, const Json& record, const std::string& file) {
     std::optional<std::string> video;
-    if (base::json_bool(record, "in_progress") && record.contains("video") &&
-        calls.hooks.recover_interrupted_video)
+    if (base::json_bool(record, "in_progress") && record.contains("video"))
         video = calls.hooks.recover_interrupted_video(record);
     auto seconds = rebuild_sound(file);
     base::log_warn("созвон: прошлый запуск оборвался на записи — уцелело {:.0f}с ({})", seconds.value_or(0),
@@ -112,7 +111,6 @@ void Calls::recover_recordings() {
 
 void Calls::assemble_waiting_videos() {
     std::lock_guard one_at_a_time(assembly_mutex_);
-    if (!hooks.recover_pending_video) return;
     const Instant begun = services.now();
     // Before the work: a folder that comes back meanwhile may be too late for its video.
     await_folders(missing_folders());

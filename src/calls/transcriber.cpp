@@ -111,7 +111,7 @@ base::Result<> Transcriber::start() {
 void Transcriber::add(Phrase phrase) {
     phrase.heard = services_.now();
     ++phrases_;
-    if (phrase.side.name == kMySide.name) recording_.user_spoke = phrase.heard;
+    if (is_mine(phrase)) recording_.user_spoke = phrase.heard;
     waiting_.send(phrase);
 }
 

@@ -32,7 +32,7 @@ Recogniser recogniser_of(live_asr::LiveAsr& engine) {
         .recognise =
             [&, user = std::make_shared<asr::Speaker>()](std::vector<float> samples,
                                                          std::chrono::seconds limit) {
-                return engine.transcribe(std::move(samples), {}, limit, user);
+                return engine.transcribe(std::move(samples), user, limit);
             },
         .installed = [] { return models::is_model_installed(asr::current_model_choice().repo); },
         .busy = [&] { return engine.busy(); },

@@ -11,24 +11,6 @@ namespace ffmpeg {
 
 namespace {
 
-// Asks the gate and tells the reporter, once for each change.
-class Hold {
-public:
-    explicit Hold(const FfmpegControl& control) : control_(control) {}
-
-    bool active() const { return reason_.has_value(); }
-    void ask() {
-        auto reason = control_.gate ? control_.gate() : std::nullopt;
-        if (reason == reason_) return;
-        if (control_.on_status) control_.on_status({reason.has_value(), reason.value_or("")});
-        reason_ = std::move(reason);
-    }
-
-private:
-    const FfmpegControl& control_;
-    std::optional<std::string> reason_;
-};
-
 // The converter's progress: lines "key=value", a block ends with "progress=".
 class ProgressReader {
 public:
@@ -118,13 +100,8 @@ base::Result<> run_ffmpeg_timed(const fs::path& converter, const fs::path& folde
 }
 
 bool watch_status_loop(const FfmpegControl& control) {
-    Hold hold(control);
-    while (!control.cancel.is_set()) {
-        hold.ask();
-        if (!hold.active()) return true;
-        base::sleep_ms(kWatchEvery.count());
-    }
-    return false;
+    while (!control.cancel.is_set() && control.must_wait()) base::sleep_ms(kWatchEvery.count());
+    return !control.cancel.is_set();
 }
 
 FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folder,
@@ -144,17 +121,15 @@ FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folde
     Outputs outputs(
         *child, [&](std::string_view bytes) { progress.add(bytes); },
         [&](std::string_view bytes) { errors.add(bytes); });
-    Hold hold(control);
+    bool waits = false;
     int64_t asked_at = base::steady_millis();
     std::optional<base::ExitStatus> status;
     while (!status && !control.cancel.is_set()) {
         status = outputs.step();
         if (status || base::steady_millis() - asked_at < kWatchEvery.count()) continue;
         asked_at = base::steady_millis();
-        bool held = hold.active();
-        hold.ask();
-        if (hold.active() && !held) child->pause();
-        if (!hold.active() && held) child->resume();
+        if (const bool waited = std::exchange(waits, control.must_wait()); waited != waits)
+            waits ? child->pause() : child->resume();
     }
     if (control.cancel.is_set()) return {FfmpegOutcome::cancelled, ""};
     if (ended_well(*status, errors)) return {FfmpegOutcome::finished, errors.text()};

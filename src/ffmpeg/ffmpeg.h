@@ -116,17 +116,11 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
 
 // ---- Long conversions
 
-struct FfmpegStatus {
-    bool waiting = false;  // false: goes on again
-    std::string reason;
-};
-
-// Everything is called on the thread that runs the conversion.
 struct FfmpegControl {
     base::CancelFlag cancel;
-    std::function<std::optional<std::string>()> gate;    // a reason to hold, or nothing; may be empty
-    std::function<void(const FfmpegStatus&)> on_status;  // may be empty
-    bool background = false;                             // paused together with the other background children
+    // Asked four times a second, on the thread that runs the conversion.
+    std::function<bool()> must_wait = [] { return false; };
+    bool background = false;  // paused together with the other background children
 };
 
 struct FfmpegOutcome {
@@ -136,10 +130,11 @@ struct FfmpegOutcome {
 
 using ProgressCallback = std::function<void(uint64_t frames, uint64_t out_time_us)>;
 
-// Holds while the gate names a reason; false when cancelled.
+// Comes back when it needn't wait any more; false when cancelled.
 bool watch_status_loop(const FfmpegControl& control);
 
-// The arguments come after our own (errors only, overwrite, progress). An empty folder is this process's.
+// The arguments come after our own (errors only, overwrite, progress). An empty folder is this process's. The
+// progress is told on the caller's thread.
 FfmpegOutcome run_with_progress(const fs::path& converter, const fs::path& folder,
                                 const std::vector<std::string>& arguments, const FfmpegControl& control,
                                 const ProgressCallback& on_progress = {});

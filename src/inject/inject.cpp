@@ -154,9 +154,9 @@ base::Result<> insert_text(std::string_view text, const Target& target) {
     const bool is_ours = target.pid == getpid();
     const bool may_type = front_takes_keys() && !is_ours && !would_send(text, target);
     const bool would_paste = !may_type || (target.pastes && platform::clipboard_has_only_text());
-    const auto clipboard = would_paste ? platform::read_clipboard() : std::nullopt;
-    if (!clipboard && may_type) return type(text, target);
-    return paste_text(text, clipboard.value_or(platform::ClipboardContents()), target);
+    const auto clipboard = would_paste ? platform::read_clipboard(!may_type) : std::nullopt;
+    if (!clipboard) return type(text, target);
+    return paste_text(text, *clipboard, target);
 }
 
 base::Result<> insert_dictation(std::string_view text, const Target& target) {

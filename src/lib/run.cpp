@@ -219,7 +219,7 @@ App::App(Arguments command_line)
       calls(jobs, {.emit = emit_to_all,
                    .recognise =
                        [this](std::vector<float> phrase, const std::shared_ptr<asr::Speaker>& speaker) {
-                           return live_asr.transcribe(std::move(phrase), {}, {}, speaker);
+                           return live_asr.transcribe(std::move(phrase), speaker);
                        },
                    .writes_elsewhere =
                        [this](audio_in::Instant then) {

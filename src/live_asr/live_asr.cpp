@@ -15,8 +15,6 @@ using asr::Segments;
 using Answer = base::Result<Segments>;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kTick = std::chrono::milliseconds(50);
-constexpr auto kAnswerLimit = std::chrono::seconds(60);
 constexpr float kShortestMeasured = 0.1f;  // seconds of sound
 
 // Where the client waits for its answer. The worker closes it in any case, after the answer if there is one.
@@ -155,26 +153,17 @@ LiveAsr::~LiveAsr() {
     state_->requests.close();
 }
 
-base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, const std::function<void()>& tick,
-                                           std::optional<std::chrono::milliseconds> limit,
-                                           std::shared_ptr<asr::Speaker> speaker) {
+base::Result<Segments> LiveAsr::transcribe(std::vector<float> samples, std::shared_ptr<asr::Speaker> speaker,
+                                           std::chrono::milliseconds limit) {
     if (samples.empty()) return Segments{};
     auto reply = std::make_shared<Reply>();
     const base::CancelFlag given_up;
     if (!state_->requests.send({std::move(samples), reply, given_up, std::move(speaker)}))
         return base::fail("поток распознавания не отвечает");
-
-    const auto time = limit.value_or(kAnswerLimit);
-    const auto deadline = Clock::now() + time;
-    for (;;) {
-        const bool over = reply->closed();  // asked first: an answer comes before the closing
-        if (auto answer = reply->receive_for(kTick)) return std::move(*answer);
-        if (over) return base::fail("поток распознавания оборвался");
-        if (tick) tick();
-        if (Clock::now() >= deadline) break;
-    }
+    if (auto answer = reply->receive_for(limit)) return std::move(*answer);
+    if (reply->closed()) return base::fail("поток распознавания оборвался");
     given_up.set();
-    return base::fail("распознавание не уложилось в {} с", time.count() / 1000);
+    return base::fail("распознавание не уложилось в {} с", limit.count() / 1000);
 }
 
 void LiveAsr::unload() {

@@ -30,11 +30,10 @@ public:
     ~LiveAsr();
     LiveAsr(const LiveAsr&) = delete;
 
-    // Waits for the words, at most a minute or the given time, and then calls the recognition off. Meanwhile
-    // the caller's tick runs every 50 ms.
-    base::Result<asr::Segments> transcribe(std::vector<float> samples, const std::function<void()>& tick = {},
-                                           std::optional<std::chrono::milliseconds> limit = {},
-                                           std::shared_ptr<asr::Speaker> speaker = {});
+    // Waits for the words, and calls the recognition off when the time is up.
+    base::Result<asr::Segments> transcribe(std::vector<float> samples,
+                                           std::shared_ptr<asr::Speaker> speaker = {},
+                                           std::chrono::milliseconds limit = std::chrono::minutes(1));
     void unload();  // frees the model after the requests before it; doesn't wait
 
     bool busy() const;

@@ -19,10 +19,6 @@ constexpr double kTemperature = 0.2;
 constexpr std::array kDispensable{"max_tokens", "max_completion_tokens", "reasoning_effort", "stream_options",
                                   "temperature"};
 
-bool is_set(const base::CancelFlag* flag) {
-    return flag && flag->is_set();
-}
-
 // Thoughts count as a part of the answer. A question for a word or two is only to see what the server says.
 uint32_t limit_of_answer(const ChatRequest& request) {
     constexpr uint32_t kWords = 100;
@@ -105,25 +101,25 @@ LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const 
                      .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
                                          "компьютера. Текст ей не отправлен",
                                          url_host(endpoint.base_url))});
-    for (int pause : {2, 5, 0}) {
-        if (is_set(request.cancel)) break;
+    constexpr int kPauses[] = {2, 5};  // seconds
+    const std::string host = url_host(endpoint.base_url);
+    for (size_t tries = 0;; ++tries) {
         auto response = base::http_send(request);
         if (response) return std::move(*response);
-        const base::HttpError& error = response.error();
-        const std::string host = url_host(endpoint.base_url);
-        const bool unreached = error.problem == base::HttpProblem::connect;
-        if (!unreached || !cloud || pause == 0) {
-            LlmError last = connect_error(endpoint, error);
-            last.unreached = unreached;
-            if (unreached && cloud && !is_local_url(endpoint.base_url))
-                last.text = fmt::format(
-                    "{} не отвечает — сбой у сервиса или в сети до него. Попробуйте через пару минут", host);
-            return std::unexpected(last);
+        const bool unreached = response.error().problem == base::HttpProblem::connect;
+        if (unreached && cloud && tries < std::size(kPauses)) {
+            base::log_warn("нейронка: не подключился к {} ({}) — повтор через {} с", host,
+                           response.error().text, kPauses[tries]);
+            request.cancel->wait_for(seconds(kPauses[tries]));
+            continue;
         }
-        base::log_warn("нейронка: не подключился к {} ({}) — повтор через {} с", host, error.text, pause);
-        (request.cancel ? *request.cancel : base::CancelFlag()).wait_for(seconds(pause));
+        LlmError last = connect_error(endpoint, response.error());
+        last.unreached = unreached;
+        if (unreached && cloud && !is_local_url(endpoint.base_url))
+            last.text = fmt::format(
+                "{} не отвечает — сбой у сервиса или в сети до него. Попробуйте через пару минут", host);
+        return std::unexpected(last);
     }
-    return std::unexpected(cancelled_error());
 }
 
 base::HttpRequest prepare_chat(const ChatRequest& chat, bool stream, std::chrono::milliseconds limit) {

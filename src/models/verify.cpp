@@ -82,18 +82,17 @@ void write_hash_sidecar(const fs::path& file, const base::FileStamp& stamp, std:
 }
 
 base::Result<> verify_model_file(const fs::path& file) {
-    if (!base::lies_in(file, models_dir())) return {};
+    const auto stamp = base::file_stamp(file);
+    if (!stamp || !base::lies_in(file, models_dir())) return {};
     const Sidecar known = read_sidecar(file);
     std::string expected = pinned_digest_of(file);
     if (expected.empty()) expected = known.digest;
     if (expected.empty()) return {};
-    auto stamp = base::file_stamp(file);
-    if (stamp && known.stamp == hash_stamp(*stamp) && same_digest(known.digest, expected)) return {};
+    if (known.stamp == hash_stamp(*stamp) && same_digest(known.digest, expected)) return {};
 
     auto found = base::sha256_file(file);
     if (!found) return base::pass(found);
-    if (!stamp || base::file_stamp(file) != stamp)
-        return base::fail("{} меняется прямо сейчас", base::file_name(file));
+    if (base::file_stamp(file) != stamp) return base::fail("{} меняется прямо сейчас", base::file_name(file));
     if (same_digest(*found, expected)) {
         write_hash_sidecar(file, *stamp, *found);
         base::log_info("модель проверена: {}", base::file_name(file));

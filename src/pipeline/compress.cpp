@@ -128,7 +128,7 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
     std::string problem;
     for (const Encoder& encoder : encoders_for(settings)) {
         if (!ffmpeg::has_encoder(*converter, encoder.name)) continue;
-        ffmpeg::FfmpegControl control{.cancel = cancel, .gate = {}, .on_status = {}, .background = true};
+        ffmpeg::FfmpegControl control{.cancel = cancel, .background = true};
         auto outcome = ffmpeg::run_with_progress(
             *converter, {}, arguments_for(*converter, encoder, source, part, height), control, on_progress);
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();

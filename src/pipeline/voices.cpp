@@ -355,11 +355,10 @@ base::Result<std::optional<uint32_t>> rename_saved_speaker(AppState& state, cons
 }
 
 base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
-    auto removed = change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
+    return change_voices(state.voices, [&](diar::Db& db) -> base::Result<> {
         if (!diar::remove_voice(db, name)) return base::fail("голос «{}» не найден", name);
         return {};
     });
-    return removed;
 }
 
 void forget_deleted_records(SavedVoices& voices) {

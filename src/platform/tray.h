@@ -8,9 +8,7 @@
 namespace platform {
 
 struct MenuItem {
-    std::string id;  // empty: a separating line
-    std::string text;
-    bool enabled = true;
+    std::string id, text;
 };
 using Menu = std::vector<MenuItem>;
 
@@ -19,10 +17,8 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
 // Some desktops have no place for the icon: the program can then be reached by its windows only. From any
 // thread; the page event "tray:changed" tells when it changes.
 bool tray_shows();
-bool tray_exists();
 void set_tray_menu(const Menu& menu);
 void set_tray_item_text(const std::string& id, const std::string& text);
 void set_tray_title(const std::string& title);  // the tooltip where the host shows one
-void set_tray_icon(const std::string& icon_file);
 
 }  // namespace platform

@@ -40,9 +40,9 @@ void prepare_typing(bool may_ask);
 
 // False: it holds files, a picture or a document, or its program hasn't told in a second.
 bool clipboard_has_only_text();
-// All that it holds, by type. Nothing when its program takes more than three seconds.
+// All that it holds, by type. When its program takes more than three seconds, nothing, or what came by then.
 using ClipboardContents = std::map<std::string, std::string>;
-std::optional<ClipboardContents> read_clipboard();
+std::optional<ClipboardContents> read_clipboard(bool part_will_do = false);
 base::Result<> write_clipboard(std::string_view text);
 // For a moment: neither this text nor what comes back gets into the desktop's list of what was copied.
 base::Result<> lend_clipboard(std::string_view text);

@@ -27,9 +27,7 @@ std::optional<Claim> read_claim(const fs::path& file) {
     if (!text) return std::nullopt;
     const size_t end = text->find('\n');
     if (end == std::string::npos) return std::nullopt;
-    Claim claim{text->substr(end + 1), text->substr(0, end)};
-    if (claim.source.starts_with('/')) claim.source = digest_of(claim.source);  // older ones name it
-    return claim;
+    return Claim{text->substr(end + 1), text->substr(0, end)};
 }
 
 std::optional<Claim> claim_of(const fs::path& copy) {

@@ -56,7 +56,6 @@ void build_tray(bool with_updates, std::function<void(const std::string& id)> ch
 void show_recording_in_tray(std::optional<std::string> name, bool video) {
     platform::post([name = std::move(name), video] {
         recording = {name, video};
-        if (!platform::tray_exists()) return;
         platform::set_tray_title(tray_title(name, video, false));
         platform::set_tray_menu(name ? recording_menu(false) : idle_menu());
     });
@@ -64,7 +63,6 @@ void show_recording_in_tray(std::optional<std::string> name, bool video) {
 
 void show_pause_in_tray(bool paused) {
     platform::post([paused] {
-        if (!platform::tray_exists()) return;
         platform::set_tray_title(tray_title(recording.name, recording.video, paused));
         platform::set_tray_item_text("rec_pause", pause_text(paused));
     });

@@ -97,6 +97,7 @@ std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
     for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1]);
     return words;
 }
+
 // How many words stand in the first row, all of them where they fit; 0 when two rows are too short for them.
 size_t first_row(Words words) {
     size_t letters = words.size() - 1;  // the blanks

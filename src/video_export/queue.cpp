@@ -56,13 +56,14 @@ Rendered carry_out(const Export& work, const base::CancelFlag& cancel, Progress&
     auto folder = make_work_folder(work);
     if (!folder) return {base::pass(folder)};
     std::mutex telling;  // picture and sound are made side by side
-    auto gate = [&] {
+    auto must_wait = [&] {
         std::lock_guard lock(telling);
         auto reason = hooks.busy_reason();
         progress.wait_for(reason);
-        return reason;
+        return reason.has_value();
     };
-    const Workshop shop{*converter, folder->path(), {.cancel = cancel, .gate = gate, .background = true}};
+    const Workshop shop{
+        *converter, folder->path(), {.cancel = cancel, .must_wait = must_wait, .background = true}};
     Rendered rendered = render(work, shop, encoders_for(work.job), [&](double done) {
         std::lock_guard lock(telling);
         progress.reach(done);

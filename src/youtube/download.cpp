@@ -70,10 +70,8 @@ public:
         : link_(link), work_(work), cancel_(cancel), teller_(on_progress), lines_(teller_, work, cancel) {}
 
     base::Result<models::Downloader> find_downloader() {
-        auto found = models::find_downloader(
-            is_video_site(link_), teller_.pieces("Скачиваем помощника для ссылок, yt-dlp…"), cancel_);
-        if (cancel_.is_set()) return base::fail_cancelled();
-        return found;
+        return models::find_downloader(is_video_site(link_),
+                                       teller_.pieces("Скачиваем помощника для ссылок, yt-dlp…"), cancel_);
     }
 
     base::Result<Ended> run(const models::Downloader& downloader) {
@@ -119,7 +117,6 @@ private:
     // The link goes through a pipe: every user of the computer can read the arguments, and links hold
     // passwords.
     base::Result<Ended> run(const fs::path& program, const std::vector<std::string>& arguments) {
-        using Line = base::LineReader::Line::Kind;
         // The released program unpacks itself into the temporary folder and, when killed, leaves 50 MB there.
         const fs::path unpacked = work_ / "unpacked";
         if (auto made = base::make_private_folder(unpacked); !made) return base::pass(made);
@@ -140,34 +137,22 @@ private:
         child->close_input();
         base::LineReader reader(child->output_fd(), 64 << 10), complaints(child->errors_fd(), 4 << 10);
         auto take_waiting = [](base::LineReader& from, const auto& take) {
-            for (auto line = from.next({.time = 0ms}); line.kind == Line::text;
+            for (auto line = from.next({.time = 0ms}); line.kind == base::LineReader::Line::Kind::text;
                  line = from.next({.time = 0ms}))
                 take(line.text);
         };
         std::string errors;
-        auto take_errors = [&] {
+        for (;;) {
+            const auto status = child->wait_for(100ms);  // first: its last words count, too
+            take_waiting(reader, [&](const std::string& text) { lines_.take(text); });
             take_waiting(complaints, [&](const std::string& text) { errors += text + "\n"; });
             if (errors.size() > kMostErrors) errors.erase(0, errors.size() - kMostErrors);
-        };
-        std::optional<base::ExitStatus> status;
-        for (auto last = Line::text; !status;) {
-            if (last != Line::end) {
-                auto line = reader.next({.time = 100ms, .cancel = &cancel_});
-                last = line.kind;
-                if (last == Line::text) lines_.take(line.text);
-            }
-            take_errors();
+            if (status) return Ended{*status, base::repair_utf8(errors)};
             if (auto may_go_on = check(); !may_go_on) return base::pass(may_go_on);
             if (lines_.is_another_file()) return Ended{};
             if (const char* given_up = patience_is_over()) return Ended{.errors = given_up};
             teller_.look();
-            if (last == Line::end) status = child->wait_for(100ms);
-            if (last == Line::timed_out) status = child->wait_for(0ms);  // a grandchild may keep the pipe
         }
-        // Between the last look and its end it may have said more, such as where the file is.
-        take_waiting(reader, [&](const std::string& text) { lines_.take(text); });
-        take_errors();
-        return Ended{*status, base::repair_utf8(errors)};
     }
 
     base::Result<> check() const {

@@ -115,23 +115,22 @@ struct LinkJobs::State {
         for (auto pause = 1s; resumed && !sound && sound.error().no_answer();
              pause = std::min(pause * 2, 60s)) {
             tell({.note = "Ждём связи с сайтом…"});
-            if (job.cancel.wait_for(pause))
-                sound = base::fail_cancelled();
-            else
-                sound = download_sound(link, job.folder, job.cancel, tell);
+            if (job.cancel.wait_for(pause)) break;
+            sound = download_sound(link, job.folder, job.cancel, tell);
         }
         if (sound)
             if (auto noted = note_origin(job.folder, {normal_link(sound->link).value_or(link), sound->title});
                 !noted)
                 sound = base::pass(noted);
-        if (sound && !job.cancel.is_set()) {
+        const bool cancelled = job.cancel.is_set();
+        if (sound && !cancelled) {
             if (sound->is_first_of_many)
                 send("job:log", link, {{"message", "По ссылке несколько записей — взята первая"}});
             hooks.queue(sound->file.native());
             return send("job:gone", link, {{"file", sound->file.native()}});
         }
         remove_unless_begun(job.folder);
-        if (sound || sound.error().cancelled()) return send("job:cancelled", link);
+        if (cancelled) return send("job:cancelled", link);
         base::Json payload = {{"message", sound.error().text}};
         if (sound.error().not_allowed()) payload["code"] = "youtube_bot";
         send("job:error", link, std::move(payload));

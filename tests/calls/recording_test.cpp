@@ -604,7 +604,9 @@ TEST_F(Films, WhatIsCorrectedOrDeletedWhileTheFilmIsMadeIsHandedOnLikeThat) {
     const fs::path note = home / fs::path(left["key"].get<std::string>()).filename().replace_extension("md");
     for (const bool is_due : {true, false}) {
         fs::remove(note);
-        calls::Calls(jobs, calls.services).recover_recordings();
+        calls::Calls next(jobs, calls.services);
+        next.hooks.recover_pending_video = [](const Json& record) { return record; };  // it goes on waiting
+        next.recover_recordings();
         EXPECT_EQ(fs::exists(note), is_due);
     }
 }
@@ -624,6 +626,23 @@ TEST_F(Films, WhoDeletesTheFilmBeforeItIsMadeIsNotToldThatItIsGone) {
     EXPECT_TRUE(*store::delete_history_entry(key, std::nullopt, true, true));
     EXPECT_FALSE(fs::exists(film));
     EXPECT_THAT(files(), IsEmpty());
+}
+
+TEST_F(Films, TheRowTellsOfTheFilmThoughTheDiskTakesNothing) {
+    struct Unmade : Picture {
+        using Picture::Picture;
+        Assembled assemble() override { return {.members = {{"video", nullptr}, {"video_error", "full"}}}; }
+    };
+    auto options = filmed_window();
+    options.start = [this](auto& own) { return std::make_unique<Unmade>(own, *this); };
+    start({"Экран"}, false, options);
+    hear(4, 0.2f);
+    const FullDisk full(0);
+    finish();
+    const Json row = sent("history:added").back();
+    EXPECT_EQ(row["in_progress"], false);
+    EXPECT_EQ(row.value("video_error", ""), "full");
+    EXPECT_FALSE(row.contains("video"));
 }
 
 TEST_F(Films, TheEditorDoesNotOpenOverTheNextRecording) {

@@ -56,20 +56,6 @@ double level(std::span<const float> samples) {
     return std::sqrt(power / static_cast<double>(samples.size()));
 }
 
-// The log of a controlled run, as one list.
-struct Recorder {
-    std::vector<std::string> seen;
-    std::atomic<int> told = 0;  // its length, for other threads
-    std::atomic<const char*> reason = nullptr;
-    ffmpeg::FfmpegControl control(const base::CancelFlag& cancel) {
-        auto gate = [this] { return reason ? std::optional<std::string>(reason) : std::nullopt; };
-        return {cancel, gate, [this](const ffmpeg::FfmpegStatus& status) {
-                    seen.push_back(status.waiting ? status.reason : "resumed");
-                    ++told;
-                }};
-    }
-};
-
 }  // namespace
 
 TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
@@ -208,12 +194,11 @@ TEST_F(FfmpegTest, SilentConverterCanBeCancelled) {
 }
 
 TEST_F(FfmpegTest, ConversionTellsItsProgress) {
-    Recorder recorder;
     std::vector<std::pair<uint64_t, uint64_t>> progress;
     auto outcome =
         ffmpeg::run_with_progress(*ffmpeg::ffmpeg_path(), home,
                                   {"-f", "lavfi", "-i", "testsrc=duration=1:size=64x64:rate=25", "out.mkv"},
-                                  recorder.control(cancel), [&](uint64_t frames, uint64_t time) {
+                                  {cancel}, [&](uint64_t frames, uint64_t time) {
                                       progress.push_back({frames, time});
                                   });
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished) << outcome.text;
@@ -221,20 +206,18 @@ TEST_F(FfmpegTest, ConversionTellsItsProgress) {
     EXPECT_EQ(progress.back().first, 25u);
     EXPECT_NEAR(progress.back().second, 1e6, 2e5);  // counted at the encoder
     EXPECT_TRUE(std::filesystem::exists(home / "out.mkv"));
-    EXPECT_THAT(recorder.seen, testing::IsEmpty());
 
     progress.clear();
     auto odd = script(
         "echo frame= +3; echo out_time_us=7; echo out_time_us=N/A; echo progress=end; exec 1>&-; "
         "head -c 9000 /dev/zero | tr '\\0' a >&2; printf '\\377 b' >&2; sleep 0.4; exit 1");
-    outcome =
-        ffmpeg::run_with_progress(odd, {}, {}, recorder.control(cancel), [&](uint64_t frames, uint64_t time) {
-            progress.push_back({frames, time});
-        });
+    outcome = ffmpeg::run_with_progress(odd, {}, {}, {cancel}, [&](uint64_t frames, uint64_t time) {
+        progress.push_back({frames, time});
+    });
     EXPECT_THAT(progress, ElementsAre(std::pair(3, 7)));
     EXPECT_EQ(outcome.text, "exit status: 1: " + std::string(1997, 'a') + "\uFFFD b");
 
-    outcome = ffmpeg::run_with_progress(home / "none", {}, {}, recorder.control(cancel));
+    outcome = ffmpeg::run_with_progress(home / "none", {}, {}, {cancel});
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::not_started);
     EXPECT_EQ(outcome.text, "Не найден FFmpeg — без него выгрузка не работает. (No such file or directory)");
 }
@@ -247,31 +230,31 @@ TEST_F(FfmpegTest, ConversionIsHeldAndCancelled) {
     auto stopped = [&] {
         return read(fmt::format("/proc/{}/stat", std::stoi(read(home / "pid")))).contains(") T ");
     };
-    Recorder recorder;
-    recorder.reason = "запись";
+    std::atomic<bool> is_busy = true;
+    std::atomic<int> asked = 0;
+    const ffmpeg::FfmpegControl control{cancel, [&] { return ++asked, is_busy.load(); }};
     auto user = base::spawn("user", [&] {
-        EXPECT_TRUE(eventually([&] { return recorder.told == 1; }));
+        EXPECT_TRUE(eventually([&] { return asked > 1; }));
         EXPECT_FALSE(started());
-        recorder.reason = nullptr;
+        is_busy = false;
         ASSERT_TRUE(eventually(started));
-        recorder.reason = "распознавание";
+        is_busy = true;
         EXPECT_TRUE(eventually(stopped));
-        recorder.reason = nullptr;
+        is_busy = false;
         std::ofstream(home / "go") << "on\n";
     });
-    auto outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
+    auto outcome = ffmpeg::run_with_progress(converter, home, {}, control);
     user->join();
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::finished);
-    EXPECT_THAT(recorder.seen, ElementsAre("запись", "resumed", "распознавание", "resumed"));
 
     std::filesystem::remove(home / "pid");
     auto later = base::spawn("cancel", [&] {
         ASSERT_TRUE(eventually(started));
-        recorder.reason = "запись";
+        is_busy = true;
         EXPECT_TRUE(eventually(stopped));
         cancel.set();
     });
-    outcome = ffmpeg::run_with_progress(converter, home, {}, recorder.control(cancel));
+    outcome = ffmpeg::run_with_progress(converter, home, {}, control);
     later->join();
     EXPECT_EQ(outcome.kind, ffmpeg::FfmpegOutcome::cancelled);
 }

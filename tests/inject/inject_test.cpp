@@ -422,6 +422,28 @@ TEST(InjectTrouble, ACopiedTextKeepsItsFormats) {
     EXPECT_EQ(clipboard("text/html"), "<b>прежнее</b>");
 }
 
+// As a big table that its program would have to draw first.
+TEST(InjectTrouble, ACopiedTextStaysWhereItsOtherFormatNeverComes) {
+    Field chat("chat");
+    EXPECT_TRUE(off_main([] { return platform::write_clipboard(""); }));
+    constexpr const char* kOwner = R"(
+import time, gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk, Gdk
+owner = Gtk.Invisible()
+owner.realize()
+for number, kind in enumerate(['UTF8_STRING', 'text/html']):
+    Gtk.selection_add_target(owner, Gdk.SELECTION_CLIPBOARD, Gdk.Atom.intern(kind, False), number)
+owner.connect('selection-get', lambda _, data, number, time_: time.sleep(1000) if number else data.set_text('прежнее', -1))
+Gtk.selection_owner_set(owner, Gdk.SELECTION_CLIPBOARD, 0)
+Gtk.main())";
+    auto owner = base::Process::start({.program = "/usr/bin/python3", .arguments = {"-c", kOwner}});
+    EXPECT_TRUE(Desktop::wait([] { return !platform::clipboard_is_ours(); }, kLong));
+    EXPECT_EQ(chat.insert("раз\nдва"), "");
+    chat.expect("раз\nдва");
+    EXPECT_EQ(clipboard(), "прежнее");
+}
+
 TEST(InjectTrouble, AClipboardManagerIsNotTheProgramThatWasMeant) {
     Field field("deaf");
     auto owner = copy("прежнее");

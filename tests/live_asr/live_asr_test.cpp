@@ -13,8 +13,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Says how many samples it got; -1 as the first sample fails, -2 goes on until it is called off, -3 throws.
+// Says how many samples it got; -1 as the first sample fails, -2 goes on until it is called off, -3 throws,
+// -4 goes on until it is let go.
 struct FakeEngine : asr::AsrEngine {
+    explicit FakeEngine(base::CancelFlag let_go) : let_go_(std::move(let_go)) {}
     base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,
                                                          const asr::AsrProgress&,
                                                          const base::CancelFlag& cancel,
@@ -23,8 +25,12 @@ struct FakeEngine : asr::AsrEngine {
         if (samples[0] == -2)
             return cancel.wait_for(2min) ? base::fail_cancelled() : base::fail("не отозвали");
         if (samples[0] == -3) throw std::runtime_error("broken");
+        if (samples[0] == -4) let_go_.wait_for(2min);
         return asr::Segments{{std::to_string(samples.size()), 0, 1}};
     }
+
+private:
+    const base::CancelFlag let_go_;
 };
 
 class Live : public TinySpeech {
@@ -38,7 +44,7 @@ protected:
                             bool accelerate) -> decltype(parts.load({}, {}, {})) {
             ++loads;
             if (accelerate) return base::fail("нет видеокарты");
-            return std::make_unique<FakeEngine>();
+            return std::make_unique<FakeEngine>(let_go);
         };
     }
     ~Live() override { base::set_log_sink({}); }
@@ -57,6 +63,7 @@ protected:
     std::mutex mutex;
     std::string log;
     std::atomic<int> loads = 0;
+    base::CancelFlag let_go;
     live_asr::Parts parts;
 };
 
@@ -106,12 +113,14 @@ TEST_F(Live, UnusedModelGoes) {
 
 TEST_F(Live, APhraseThatIsGivenUpHoldsNobodyUp) {
     live_asr::LiveAsr live(parts);
-    auto meanwhile = [&] {
-        ASSERT_TRUE(eventually([&] { return live.busy(); }));
-        // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
-        EXPECT_EQ(text(live.transcribe({-1}, {}, 100ms)), "распознавание не уложилось в 0 с");
-    };
-    EXPECT_EQ(text(live.transcribe({-2}, meanwhile, 100ms)), "распознавание не уложилось в 0 с");
+    EXPECT_EQ(text(live.transcribe({-2}, {}, 100ms)), "распознавание не уложилось в 0 с");
+    ASSERT_TRUE(eventually([&] { return !live.busy(); }));
+    auto first = base::Worker<std::string>::start("first", [&] { return text(live.transcribe({-4})); });
+    ASSERT_TRUE(first && eventually([&] { return live.busy(); }));
+    // Given up before its turn came: never recognised, so the failing sample doesn't free the model.
+    EXPECT_EQ(text(live.transcribe({-1}, {}, 100ms)), "распознавание не уложилось в 0 с");
+    let_go.set();
+    EXPECT_EQ(first->take(), "1");
     EXPECT_EQ(text(live.transcribe({0})), "1");
     EXPECT_EQ(loads, 1);
 }

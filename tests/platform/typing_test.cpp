@@ -176,13 +176,16 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз.\n", "key 1", U'1'},
              Case{"Раз", "key space", U' '},
              Case{"Раз", "key space key BackSpace", U'a'},
+             Case{"Раз", "key space key ctrl+BackSpace", U' '},
+             Case{"Раз", "key Return key ctrl+BackSpace", U'a'},
              Case{"Раз", "key parenleft", U'('},
-             Case{"Раз", "key Return", U'\n'},
+             Case{"Раз", "key Return", U'\r'},
              Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", U'.'},
              Case{"Раз.", "key Home", 0},
              Case{"Раз.", "key Home key End", U'a'},
              Case{"Раз.", "key Home key shift+End", 0},
              Case{"Раз.\n", "key ctrl+v", U'a'},
+             Case{"Раз.\n", "key ctrl+shift+v", U'a'},
              Case{"Раз.", "key ctrl+a key BackSpace", 0},
              Case{"Раз.", click, 0},
              Case{"Раз.", fmt::format("windowactivate --sync {} {}", elsewhere, click), U'.'},
@@ -220,7 +223,7 @@ TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
     owner->close_input();
     ClipboardContents held;
     ASSERT_TRUE(DesktopSession::wait([&] {
-        held = off_main(read_clipboard).value_or(ClipboardContents());
+        held = off_main([] { return read_clipboard(); }).value_or(ClipboardContents());
         return held.contains("image/png");
     }));
     EXPECT_TRUE(off_main([] { return write_clipboard("текст"); }));

@@ -57,8 +57,7 @@ public:
                      g_variant_new("(s)", found.program.owner.c_str()), "(u)"))
             g_variant_get(answer.get(), "(u)", &process);
         front.pid = static_cast<int>(process);
-        if (Variant name = property(found.program, kAccessible, "Name");
-            name && g_variant_is_of_type(name.get(), G_VARIANT_TYPE_STRING))
+        if (Variant name = property(found.program, kAccessible, "Name", "s"))
             front.kind = g_variant_get_string(name.get(), nullptr);
         return front;
     }
@@ -90,10 +89,8 @@ public:
     // Word processors give the focus to a view and, within it, to a paragraph that isn't in that list.
     std::optional<std::string> text_within(const Node& view, int characters, int levels) {
         constexpr int kMost = 200;  // a table's cells are too many even to be counted up
-        Variant count = property(view, kAccessible, "ChildCount");
-        if (levels == 0 || !count || !g_variant_is_of_type(count.get(), G_VARIANT_TYPE_INT32) ||
-            g_variant_get_int32(count.get()) > kMost)
-            return std::nullopt;
+        Variant count = property(view, kAccessible, "ChildCount", "i");
+        if (levels == 0 || !count || g_variant_get_int32(count.get()) > kMost) return std::nullopt;
         for (const Node& part : children(view)) {
             if (is(part, kFocused))
                 if (auto before = text_before_cursor(part, characters)) return before;
@@ -103,16 +100,16 @@ public:
     }
 
     std::optional<Node> parent(const Node& node) {
-        Variant answer = property(node, kAccessible, "Parent");
-        if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(so)"))) return std::nullopt;
+        Variant answer = property(node, kAccessible, "Parent", "(so)");
+        if (!answer) return std::nullopt;
         const char *owner = "", *path = "";
         g_variant_get(answer.get(), "(&s&o)", &owner, &path);
         return Node{owner, path};
     }
 
     std::optional<std::string> text_before_cursor(const Node& field, int characters) {
-        Variant cursor = property(field, kText, "CaretOffset");
-        if (!cursor || !g_variant_is_of_type(cursor.get(), G_VARIANT_TYPE_INT32)) return std::nullopt;
+        Variant cursor = property(field, kText, "CaretOffset", "i");
+        if (!cursor) return std::nullopt;
         int end = g_variant_get_int32(cursor.get());
         if (end < 0) return std::nullopt;  // it is elsewhere
         // The next text takes the place of what is selected.
@@ -144,11 +141,14 @@ private:
             bus_.get(), node.owner.c_str(), node.path.c_str(), interface, method, arguments,
             answer ? G_VARIANT_TYPE(answer) : nullptr, G_DBUS_CALL_FLAGS_NONE, kPatience, nullptr, nullptr));
     }
-    Variant property(const Node& node, const char* interface, const char* name) {
+    // Programs may answer with anything.
+    Variant property(const Node& node, const char* interface, const char* name, const char* type) {
         Variant answer = call(node, kProperties, "Get", g_variant_new("(ss)", interface, name), "(v)");
         if (!answer) return nullptr;
         Variant boxed(g_variant_get_child_value(answer.get(), 0));
-        return Variant(g_variant_get_variant(boxed.get()));
+        Variant value(g_variant_get_variant(boxed.get()));
+        if (!g_variant_is_of_type(value.get(), G_VARIANT_TYPE(type))) return nullptr;
+        return value;
     }
     std::vector<Node> children(const Node& node) {
         std::vector<Node> list;

@@ -40,9 +40,10 @@ native::XServer& cursor_server() {
     return *server;
 }
 
-// A quotation mark may open or close: nothing changes by it.
+// Nothing changes by a quotation mark, which may open or close, nor by keys that write nothing.
 char32_t last_sign(std::u32string_view text, char32_t before) {
-    const size_t last = text.find_last_not_of(U"\"'");
+    constexpr std::u32string_view kNone(U"\"'\0\b\x1b\x7f", 6);
+    const size_t last = text.find_last_not_of(kNone);
     return last == text.npos ? before : text[last];
 }
 
@@ -58,23 +59,22 @@ KeySym meaning_in_layout(Display* display, size_t key, unsigned shift) {
 
 }  // namespace
 
-// Commands and all other keys leave it where it is.
+// Other commands leave it where it is.
 void native::follow_key(Display* display, size_t key, unsigned held) {
     constexpr size_t kA = 38, kV = 55;  // select all, paste; by their numbers, which all keyboards share
     constexpr char32_t kWord = U'a';
     if (held & ~(ShiftMask | ControlMask)) return;  // commands of the desktop, as Alt+Tab
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    const char32_t typed = held & ControlMask ? 0 : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const char32_t typed =
+        meaning == XK_KP_Enter ? U'\r' : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     char32_t& sign = cursors[front].sign;
-    if ((held == ControlMask && key == kV) || (meaning == XK_End && !(held & ShiftMask)))
-        sign = kWord;
-    else if (IsCursorKey(meaning) || (held == ControlMask && key == kA))
-        sign = 0;
-    else if (meaning == XK_Return || meaning == XK_KP_Enter || meaning == XK_Tab)
-        sign = U'\n';
-    else if (meaning == XK_BackSpace && !held && base::is_white_space(sign))
-        sign = kWord;  // the space mostly stood behind one
-    else if (typed >= U' ' && meaning != XK_Delete)
+    if (IsCursorKey(meaning))
+        sign = meaning == XK_End && !(held & ShiftMask) ? kWord : 0;
+    else if (held & ControlMask && typed >= U' ')
+        sign = key == kA ? 0 : key == kV ? kWord : sign;
+    else if (typed == U'\b' && base::is_white_space(sign) && !(held & ControlMask && sign == U' '))
+        sign = kWord;  // the space mostly stood behind one; Ctrl takes that along, up to the space before it
+    else
         sign = last_sign({&typed, 1}, sign);
 }
 

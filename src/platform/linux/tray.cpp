@@ -78,9 +78,7 @@ bool has_old_tray() {
 }
 
 GtkWidget* make_item(const MenuItem& item) {
-    if (item.id.empty()) return gtk_separator_menu_item_new();
     GtkWidget* widget = gtk_menu_item_new_with_label(item.text.c_str());
-    gtk_widget_set_sensitive(widget, item.enabled);
     g_object_set_data_full(G_OBJECT(widget), "id", g_strdup(item.id.c_str()), g_free);
     g_signal_connect(widget, "activate", G_CALLBACK(on_chosen), nullptr);
     tray().items[item.id] = widget;
@@ -91,12 +89,11 @@ GtkWidget* make_item(const MenuItem& item) {
 
 void create_tray(const std::string& icon_file, const std::string& title, const Menu& menu,
                  std::function<void(const std::string&)> chosen) {
-    if (tray_exists()) return;
     tray().chosen = std::move(chosen);
+    const std::filesystem::path icon = icon_file, icons = icon.parent_path();
     // Without a tray host the library looks for this folder among GTK's, and reads past their end if it is
     // missing.
-    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(),
-                                      std::filesystem::path(icon_file).parent_path().c_str());
+    gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), icons.c_str());
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // its successor is no part of Debian 12
     tray().indicator = app_indicator_new(kApplicationId, "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
@@ -104,7 +101,8 @@ void create_tray(const std::string& icon_file, const std::string& title, const M
     g_signal_connect(tray().indicator, APP_INDICATOR_SIGNAL_CONNECTION_CHANGED, G_CALLBACK(tell_change),
                      nullptr);
     follow_hosts();
-    set_tray_icon(icon_file);
+    app_indicator_set_icon_theme_path(tray().indicator, icons.c_str());
+    app_indicator_set_icon_full(tray().indicator, icon.stem().c_str(), kApplicationName);
     set_tray_title(title);
     set_tray_menu(menu);
     app_indicator_set_status(tray().indicator, APP_INDICATOR_STATUS_ACTIVE);
@@ -114,12 +112,8 @@ bool tray_shows() {
     return native::is_on_bus(kWatcher) ? watcher_has_host() : has_old_tray();
 }
 
-bool tray_exists() {
-    return tray().indicator;
-}
-
 void set_tray_menu(const Menu& menu) {
-    if (!tray_exists()) return;
+    if (!tray().indicator) return;
     tray().items.clear();
     GtkWidget* widget = gtk_menu_new();
     for (const MenuItem& item : menu) gtk_menu_shell_append(GTK_MENU_SHELL(widget), make_item(item));
@@ -133,14 +127,7 @@ void set_tray_item_text(const std::string& id, const std::string& text) {
 }
 
 void set_tray_title(const std::string& title) {
-    if (tray_exists()) app_indicator_set_title(tray().indicator, title.c_str());
-}
-
-void set_tray_icon(const std::string& icon_file) {
-    if (!tray_exists()) return;
-    std::filesystem::path file = icon_file;
-    app_indicator_set_icon_theme_path(tray().indicator, file.parent_path().c_str());
-    app_indicator_set_icon_full(tray().indicator, file.stem().c_str(), kApplicationName);
+    if (tray().indicator) app_indicator_set_title(tray().indicator, title.c_str());
 }
 
 }  // namespace platform

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/channel.h"
 #include "base/text.h"
 #include "platform/linux/accessibility.h"
 #include "platform/linux/portal_keys.h"
@@ -66,28 +67,23 @@ std::optional<FrontWindow> front_window() {
         server = new native::XServer;
     }
     if (!server->works()) return std::nullopt;
-    auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
-    const bool has_x11_window = !active.empty() && active[0] != 0;
+    const auto active = server->numbers(server->root(), "_NET_ACTIVE_WINDOW");
+    FrontWindow front{.id = active.empty() ? 0 : active[0]};
     // For a window of its own kind a Wayland desktop may name a helper of itself.
     if (is_wayland_session() &&
-        (!has_x11_window ||
-         std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), active[0]) == 0)) {
-        FrontWindow front = native::front_wayland_window();
-        front.terminal = names_a_terminal(front.kind);
-        front.pastes = pastes_by_usual_keys(front.kind);
-        return front;
+        std::ranges::count(server->numbers(server->root(), "_NET_CLIENT_LIST"), front.id) == 0) {
+        front = native::front_wayland_window();
+    } else {
+        const auto window = static_cast<xcb_window_t>(front.id);
+        front.pid = window ? server->process_of(window) : 0;
+        if (front.pid <= 0) return std::nullopt;
+        const std::string names = server->text(window, "WM_CLASS");  // of the instance and of the class
+        const auto parts = base::split(names, std::string_view("\0", 1));
+        front.kind = base::repair_utf8(parts.size() > 1 ? parts[1] : "");
     }
-    if (!has_x11_window) return std::nullopt;
-    int pid = server->process_of(active[0]);
-    if (pid <= 0) return std::nullopt;
-    std::string names = server->text(active[0], "WM_CLASS");  // of the instance and of the class
-    auto parts = base::split(names, std::string_view("\0", 1));
-    std::string kind = base::repair_utf8(parts.size() > 1 ? parts[1] : "");
-    return FrontWindow{.id = active[0],
-                       .pid = pid,
-                       .kind = kind,
-                       .terminal = names_a_terminal(kind),
-                       .pastes = pastes_by_usual_keys(kind)};
+    front.terminal = names_a_terminal(front.kind);
+    front.pastes = pastes_by_usual_keys(front.kind);
+    return front;
 }
 
 // Programs tell their window manager when the user was last active, in a window of its own where that helps
@@ -283,13 +279,14 @@ base::Result<> lend_clipboard(std::string_view text) {
 namespace {
 
 struct Keeping {
-    std::promise<ClipboardContents> result;
-    ClipboardContents contents;
-    std::vector<GdkAtom> left;
+    std::vector<GdkAtom> left;  // the last one is asked for first
+    base::Channel<ClipboardContents::value_type> found;
+    std::promise<void> whole;
 };
 using SharedKeeping = std::shared_ptr<Keeping>;
 
-// A program makes a picture anew in each format that it offers: one is enough.
+// A program makes a picture anew in each format that it offers: one is enough. Plain text, which
+// comes at once, is asked for first.
 std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
     constexpr std::string_view kQuestions[] = {"TARGETS", "MULTIPLE", "TIMESTAMP", "SAVE_TARGETS", "DELETE"};
     std::vector<GdkAtom> kept;
@@ -303,11 +300,12 @@ std::vector<GdkAtom> types_to_keep(GdkAtom* types, int count) {
         }
     }
     if (picture) kept.push_back(*picture);
+    std::ranges::partition(kept, [](GdkAtom type) { return !gtk_targets_include_text(&type, 1); });
     return kept;
 }
 
 void keep_next(const SharedKeeping& keeping) {
-    if (keeping->left.empty()) return keeping->result.set_value(std::move(keeping->contents));
+    if (keeping->left.empty()) return keeping->whole.set_value();
     gtk_clipboard_request_contents(
         clipboard(), keeping->left.back(),
         [](GtkClipboard*, GtkSelectionData* answer, gpointer data) {
@@ -316,8 +314,8 @@ void keep_next(const SharedKeeping& keeping) {
             int length = 0;
             const guchar* bytes = gtk_selection_data_get_data_with_length(answer, &length);
             if (bytes && length > 0)
-                keeping.contents[name_of(keeping.left.back())].assign(reinterpret_cast<const char*>(bytes),
-                                                                      static_cast<size_t>(length));
+                keeping.found.send({name_of(keeping.left.back()),
+                                    {reinterpret_cast<const char*>(bytes), static_cast<size_t>(length)}});
             keeping.left.pop_back();
             keep_next(*own);
         },
@@ -348,9 +346,8 @@ void put_back(ClipboardContents contents) {
 
 }  // namespace
 
-std::optional<ClipboardContents> read_clipboard() {
+std::optional<ClipboardContents> read_clipboard(bool part_will_do) {
     auto keeping = std::make_shared<Keeping>();
-    auto answer = keeping->result.get_future();
     post([keeping] {
         gtk_clipboard_request_targets(
             clipboard(),
@@ -361,8 +358,11 @@ std::optional<ClipboardContents> read_clipboard() {
             },
             new SharedKeeping(keeping));
     });
-    if (answer.wait_for(kWholeClipboardLimit) != std::future_status::ready) return std::nullopt;
-    return answer.get();
+    const bool whole =
+        keeping->whole.get_future().wait_for(kWholeClipboardLimit) == std::future_status::ready;
+    if (!whole && !part_will_do) return std::nullopt;
+    auto found = keeping->found.drain();
+    return ClipboardContents(std::make_move_iterator(found.begin()), std::make_move_iterator(found.end()));
 }
 
 void restore_clipboard(ClipboardContents contents) {
