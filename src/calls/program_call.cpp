@@ -89,8 +89,9 @@ bool MicrophoneUse::begins_anew(const AudioHolder& holder, Instant now) const {
     if (holder.microphone.empty() || !let_go_ || !has_let_go() || !lasts(since_, now, kReopening))
         return false;
     if (holder.microphone != microphone_) return false;  // a headset takes seconds to connect
+    if (state_ == hung_up) return true;  // whatever plays by now: Chromium uses the same output again
     // Who was on hold played until now; only another call plays something new beside the old.
-    if (!plays_on(holder)) return state_ == hung_up || !lasts(since_, last_check_, kReopening);
+    if (!plays_on(holder)) return !lasts(since_, last_check_, kReopening);
     return std::ranges::any_of(
         holder.playing, [this](uint32_t stream) { return !has(playing_, stream) && !has(before_, stream); });
 }
