@@ -314,7 +314,7 @@ const Story kStories[] = {
      {"com.microsoft.teams2 8-14", "com.microsoft.teams2 24-50", "com.microsoft.teams2 80-100"},
      3},
     {"APageThatLetsGoOfTheMicrophoneMayOpenItsOutputAnew",
-     {{kBrowser, 0, 20}, {kBrowser, 20, 39.75, 20, 40}, {kBrowser, 40, 60}},
+     {{kBrowser, 0, 20}, {kBrowser, 20, 39.25, 20, 40}, {kBrowser, 40, 60}},
      {},
      {"chromium 0-20 40-60"}},
 };
