@@ -8,6 +8,7 @@
 #include "overlay/on_top_list.h"
 #include "overlay/panels.h"
 #include "platform/main_loop.h"
+#include "platform/screen.h"
 #include "platform/windows.h"
 
 namespace overlay {
@@ -19,7 +20,8 @@ constexpr std::string_view kMovable[] = {"call", "capture", "campreview", "dicta
 
 std::mutex list_mutex;
 OnTopList list;
-bool running = false;  // guarded by list_mutex too, so that the thread never ends beside a new entry
+bool running = false;     // guarded by list_mutex too, so that the thread never ends beside a new entry
+bool in_the_way = false;  // the panel that steps aside, until the pointer has left it; main thread
 
 // Its monitor may have gone, or be smaller now.
 void bring_back(const std::string& label) {
@@ -28,10 +30,14 @@ void bring_back(const std::string& label) {
     if (const auto area = work_area_around(*place)) platform::move_window(label, kept_inside(*place, *area));
 }
 
-Outcome raise(const std::string& label) {
+Outcome raise(const OnTopList::Entry& panel) {
+    const std::string& label = panel.label;
     if (!platform::window_exists(label)) return Outcome::gone;
     if (!platform::window_visible(label)) return Outcome::hidden;
     if (std::ranges::count(kMovable, label) > 0) bring_back(label);
+    if (panel.steps_aside &&
+        (in_the_way || !panel.seen || platform::screen().is_covered(platform::window_number(label))))
+        in_the_way = !step_aside(label);
     platform::raise_window(label);
     return Outcome::raised;
 }
@@ -44,7 +50,7 @@ void raise_all() {
         entries = list.entries();
     }
     for (const auto& entry : entries) {
-        Outcome outcome = raise(entry.label);
+        Outcome outcome = raise(entry);
         std::lock_guard lock(list_mutex);
         list.apply(entry, outcome);
     }
@@ -66,11 +72,11 @@ void keep_raising() {
 
 }  // namespace
 
-void keep_on_top(const std::string& label) {
+void keep_on_top(const std::string& label, bool steps_aside) {
     bool start = false;
     {
         std::lock_guard lock(list_mutex);
-        list.add(label);
+        list.add(label, steps_aside);
         start = !std::exchange(running, true);
     }
     platform::post(raise_all);

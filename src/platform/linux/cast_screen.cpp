@@ -46,6 +46,7 @@ public:
     std::vector<Display> displays() override { return x11_.displays(); }
     std::optional<Display> display(uint32_t id) override { return x11_.display(id); }
     std::vector<ScreenWindow> windows() override { return x11_.windows(); }
+    bool is_covered(uint64_t number) override { return x11_.is_covered(number); }
 
     std::optional<ScreenWindow> window(uint64_t number) override {
         if (!is_cast_window(number)) return x11_.window(number);

@@ -47,6 +47,11 @@ bool is_ordinary(XServer& server, xcb_window_t window) {
            has_type(server, window, "DIALOG");
 }
 
+bool is_kept_in_front(XServer& server, xcb_window_t window) {
+    return has_type(server, window, "NOTIFICATION") ||
+           native::is_in(server.numbers(window, "_NET_WM_STATE"), server.atom("_NET_WM_STATE_ABOVE"));
+}
+
 // Programs keep windows of a pixel, or beside the desktop, for their own purposes.
 bool takes_room(const Rect& place) {
     return place.width > 1 && place.height > 1 && place.x + place.width > 0 && place.y + place.height > 0;
@@ -64,6 +69,7 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
     window.ordinary = is_ordinary(server, number);
+    window.in_front = is_kept_in_front(server, number);
     if (auto opacity = server.numbers(number, "_NET_WM_WINDOW_OPACITY"); !opacity.empty())
         window.opacity = opacity[0] / static_cast<double>(UINT32_MAX);
     return window;
@@ -258,6 +264,28 @@ public:
         XServer& server = connection();
         if (!server.works() || number == 0 || number > UINT32_MAX) return std::nullopt;
         return describe(server, static_cast<xcb_window_t>(number));
+    }
+
+    // A look at a few of its places: it is asked every second.
+    bool is_covered(uint64_t number) override {
+        std::lock_guard lock(mutex_);
+        XServer& server = connection();
+        const xcb_window_t top = server.works() ? server.top_of(static_cast<xcb_window_t>(number)) : 0;
+        const auto box = top ? server.box_of(top) : std::nullopt;
+        if (!box) return false;
+        const int x = box->x + box->width / 2, y = box->y + box->height / 2;
+        const int right = box->width / 2 - 20, down = box->height / 2 - 12;
+        const std::pair<int, int> places[] = {
+            {x, y}, {x - right, y}, {x + right, y}, {x, y - down}, {x, y + down}};
+        return std::ranges::any_of(places, [&](const auto& place) {
+            Answer<xcb_translate_coordinates_reply_t> seen(xcb_translate_coordinates_reply(
+                server.get(),
+                xcb_translate_coordinates(server.get(), server.root(), server.root(),
+                                          static_cast<int16_t>(place.first),
+                                          static_cast<int16_t>(place.second)),
+                nullptr));
+            return seen && seen->child != top;
+        });
     }
 
     std::optional<Pointer> pointer() override {
