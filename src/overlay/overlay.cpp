@@ -8,7 +8,6 @@
 #include "overlay/on_top_list.h"
 #include "overlay/panels.h"
 #include "platform/main_loop.h"
-#include "platform/screen.h"
 #include "platform/windows.h"
 
 namespace overlay {
@@ -20,8 +19,7 @@ constexpr std::string_view kMovable[] = {"call", "capture", "campreview", "dicta
 
 std::mutex list_mutex;
 OnTopList list;
-bool running = false;     // guarded by list_mutex too, so that the thread never ends beside a new entry
-bool in_the_way = false;  // the panel that steps aside, until the pointer has left it; main thread
+bool running = false;  // guarded by list_mutex too, so that the thread never ends beside a new entry
 
 // Its monitor may have gone, or be smaller now.
 void bring_back(const std::string& label) {
@@ -35,9 +33,7 @@ Outcome raise(const OnTopList::Entry& panel) {
     if (!platform::window_exists(label)) return Outcome::gone;
     if (!platform::window_visible(label)) return Outcome::hidden;
     if (std::ranges::count(kMovable, label) > 0) bring_back(label);
-    if (panel.steps_aside &&
-        (in_the_way || !panel.seen || platform::screen().is_covered(platform::window_number(label))))
-        in_the_way = !step_aside(label);
+    if (panel.steps_aside) step_aside(label);
     platform::raise_window(label);
     return Outcome::raised;
 }

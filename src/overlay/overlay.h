@@ -10,8 +10,8 @@
 namespace overlay {
 
 // From any thread. Raises the panel now and every 750 ms for as long as it shows; ends when it is hidden or
-// closed, or when it doesn't show within 13 rounds. Call it after the panel was shown. Before it is raised
-// over the buttons of a call that rings, it steps aside, if it may.
+// closed, or when it doesn't show within 13 rounds. Call it after the panel was shown. One that steps
+// aside never stays over the buttons of a call that rings.
 void keep_on_top(const std::string& label, bool steps_aside);
 
 // Where the user put a panel, kept in the settings for its next opening. Unknown labels are refused.

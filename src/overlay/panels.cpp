@@ -146,23 +146,22 @@ Point kept_clear(const Rect& rect, const std::vector<Rect>& others, const Rect& 
     return {rect.x, nearest == tops.end() ? rect.y : *nearest};
 }
 
-bool step_aside(const std::string& label) {
+void step_aside(const std::string& label) {
     const auto place = platform::window_place(label);
     const auto area = place ? work_area_around(*place) : std::nullopt;
-    if (!area) return true;
-    const double scale = platform::desktop_scale();
+    if (!area) return;
+    const double scale = platform::desktop_scale(), most = area->height / 3;
+    if (!platform::screen().meets_low_window(platform::window_number(label), most * scale)) return;
     std::vector<Rect> others;
     for (const platform::ScreenWindow& window : platform::screen().windows()) {
         const Rect other = in_points(window.place, scale);
-        const bool is_notice = window.in_front && other.height < area->height / 3;
-        if (is_notice && window.process != ::getpid()) others.push_back(other);
+        if (window.in_front && other.height < most && window.process != ::getpid()) others.push_back(other);
     }
     const Point clear = kept_clear(*place, others, *area);
-    if (clear.y == place->y) return true;
+    if (clear.y == place->y) return;
     const auto pointer = platform::screen().pointer();
-    if (pointer && holds_centre(*place, in_points({pointer->place.x, pointer->place.y}, scale))) return false;
+    if (pointer && holds_centre(*place, in_points({pointer->place.x, pointer->place.y}, scale))) return;
     platform::move_window(label, clear);
-    return true;
 }
 
 Point kept_inside(const Rect& rect, const Rect& area) {

@@ -41,9 +41,9 @@ std::optional<platform::Rect> work_area_around(const platform::Rect& rect);
 // Where it covers none of the others: as little above or below its own place as the area allows.
 platform::Point kept_clear(const platform::Rect& rect, const std::vector<platform::Rect>& others,
                            const platform::Rect& area);
-// From what other programs keep in front, and not back later. False: not from under the pointer, which may be
-// about to press a button there.
-bool step_aside(const std::string& label);
+// From what other programs keep in front, and not back later. Not from under the pointer, which may be about
+// to press a button there.
+void step_aside(const std::string& label);
 // As near to the rectangle's own corner as it can be without leaving the area.
 platform::Point kept_inside(const platform::Rect& rect, const platform::Rect& area);
 

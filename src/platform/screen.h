@@ -67,8 +67,8 @@ public:
         uint64_t number) = 0;  // also hidden; nothing when it was closed
     virtual std::optional<Pointer> pointer() = 0;
 
-    // Whether other windows lie in front of a part of this one.
-    virtual bool is_covered(uint64_t) { return false; }
+    // Whether a window of less than that height lies over or under it. Quick enough to be asked all the time.
+    virtual bool meets_low_window(uint64_t, double) { return false; }
 
     // Also one that mirrors another by now.
     virtual std::optional<Display> display(uint32_t id) {

@@ -154,6 +154,8 @@ Gtk.main()`]);
   assert.equal(placeOf('call')[1], 928, 'not from under the pointer');
   xdotool('mousemove', 0, 0);
   await until(() => placeOf('call')?.[1] === 824, 'the badge above its buttons');
+  xdotool('windowmove', windowNamed('Somebody calls'), 1300, 800);
+  await until(() => placeOf('call')?.[1] === 744, 'the badge above them again, though it was in front');
   await app.event('call:mic_level', ({ level }) => level === 0);
   pactl('set-default-source', 'headset');
   await app.event('call:mic_level', ({ level }) => level > 0.2);

@@ -266,26 +266,24 @@ public:
         return describe(server, static_cast<xcb_window_t>(number));
     }
 
-    // A look at a few of its places: it is asked every second.
-    bool is_covered(uint64_t number) override {
+    // All are asked at once, which takes a hundredth of a look at windows().
+    bool meets_low_window(uint64_t number, double height) override {
         std::lock_guard lock(mutex_);
         XServer& server = connection();
-        const xcb_window_t top = server.works() ? server.top_of(static_cast<xcb_window_t>(number)) : 0;
-        const auto box = top ? server.box_of(top) : std::nullopt;
-        if (!box) return false;
-        const int x = box->x + box->width / 2, y = box->y + box->height / 2;
-        const int right = box->width / 2 - 20, down = box->height / 2 - 12;
-        const std::pair<int, int> places[] = {
-            {x, y}, {x - right, y}, {x + right, y}, {x, y - down}, {x, y + down}};
-        return std::ranges::any_of(places, [&](const auto& place) {
-            Answer<xcb_translate_coordinates_reply_t> seen(xcb_translate_coordinates_reply(
-                server.get(),
-                xcb_translate_coordinates(server.get(), server.root(), server.root(),
-                                          static_cast<int16_t>(place.first),
-                                          static_cast<int16_t>(place.second)),
-                nullptr));
-            return seen && seen->child != top;
-        });
+        const xcb_window_t own = server.works() ? server.top_of(static_cast<xcb_window_t>(number)) : 0;
+        const auto place = own ? server.box_of(own) : std::nullopt;
+        if (!place) return false;
+        const auto tops = server.top_windows();
+        std::vector<xcb_get_geometry_cookie_t> asked;
+        for (xcb_window_t top : tops) asked.push_back(xcb_get_geometry(server.get(), top));
+        bool meets = false;
+        for (size_t i = 0; i < tops.size(); ++i) {
+            Answer<xcb_get_geometry_reply_t> box(xcb_get_geometry_reply(server.get(), asked[i], nullptr));
+            meets = meets || (box && tops[i] != own && box->height < height &&
+                              !common({box->x, box->y, box->width, box->height}, *place).is_empty() &&
+                              server.is_shown(tops[i]));
+        }
+        return meets;
     }
 
     std::optional<Pointer> pointer() override {
