@@ -35,6 +35,16 @@ void cut_to_card(Size size) {
                           {{{inset, inset, size.width - 2 * inset, size.height - 2 * inset}, radius}});
 }
 
+// The editor's «Выгрузить», in the lower right corner of our own window.
+Point clear_of_main_button(const Rect& badge) {
+    constexpr double kLeft = 480, kTop = 96, kBottom = 32;
+    const auto window = platform::window_place(shell::kMainWindow);
+    const auto area = overlay::work_area_around(badge);
+    if (!window || !area) return {badge.x, badge.y};
+    const double right = window->x + window->width, bottom = window->y + window->height;
+    return overlay::kept_clear(badge, {{right - kLeft, bottom - kTop, kLeft, kTop - kBottom}}, *area);
+}
+
 void place_badge(const Rect& place) {
     cut_to_card({place.width, place.height});
     shell::place_window(kBadgeWindow, place);
@@ -63,15 +73,6 @@ Point place_grown(const Rect& from, Size size, const Rect& area) {
     return overlay::kept_inside(
         {from.x, from.y + from.height - size.height, size.width, size.height},
         {area.x + left, area.y + top, area.width - left - right, area.height - top - bottom});
-}
-
-Point place_over_window(const Rect& badge, const Rect& window) {
-    // Where the button lies, from the window's lower right corner.
-    constexpr double kLeft = 480, kTop = 96, kBottom = 32;
-    const double right = window.x + window.width, bottom = window.y + window.height;
-    const bool over = badge.x < right && badge.x + badge.width > right - kLeft &&
-                      badge.y < bottom - kBottom && badge.y + badge.height > bottom - kTop;
-    return {badge.x, over ? bottom - kTop - badge.height : badge.y};
 }
 
 void Badge::prepare() {
@@ -190,9 +191,11 @@ std::optional<Point> Badge::anchor() const {
 
 void Badge::show(const Size& size, std::optional<Point> position) {
     grown_.reset();
-    if (!overlay::prepare_panel(panel_of(size))) return;
+    overlay::Panel panel = panel_of(size);
+    panel.steps_aside = !region();  // a region goes where its badge does
+    if (!overlay::prepare_panel(panel)) return;
     cut_to_card(size);
-    overlay::show_panel(panel_of(size), position);
+    overlay::show_panel(panel, position);
 }
 
 void Badge::present(Card card) {
@@ -206,9 +209,8 @@ void Badge::present_line(bool video) {
     auto position = video ? position_at_region(size) : overlay::saved_position(kBadgeWindow, size);
     if (!position) {
         position = overlay::default_position(Corner::bottom_right, size);
-        const auto window = platform::window_place(shell::kMainWindow);
-        if (position && window && platform::window_visible(shell::kMainWindow))
-            position = place_over_window({position->x, position->y, size.width, size.height}, *window);
+        if (position && platform::window_visible(shell::kMainWindow))
+            position = clear_of_main_button({position->x, position->y, size.width, size.height});
     }
     show(size, position);
 }

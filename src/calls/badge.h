@@ -73,7 +73,5 @@ platform::Point place_by_region(const platform::Rect& region, platform::Size siz
                                 const platform::Rect& area);
 // Upwards, and away from the area's edges: as far from them as it stood, or the usual distance.
 platform::Point place_grown(const platform::Rect& from, platform::Size size, const platform::Rect& area);
-// Higher where it would lie over the editor's «Выгрузить», the main button in our own window.
-platform::Point place_over_window(const platform::Rect& badge, const platform::Rect& window);
 
 }  // namespace calls

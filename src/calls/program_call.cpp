@@ -13,6 +13,7 @@ constexpr auto kHold = 6s, kJointHold = 20s;  // twice that in a browser, whose 
 constexpr auto kSignal = 3s;                  // longer than what tells of a message
 constexpr auto kGoneGrace = 12s;
 constexpr auto kSameMoment = 500ms;
+constexpr auto kGap = 1s;  // a page that opens its output anew is silent for less, on a busy computer too
 constexpr auto kReopening = 1500ms;  // as long as programs take to change the device
 // Programs made of a browser close a call's output so late. What plays longer was never hung up.
 constexpr auto kLateOutput = 7s;
@@ -72,7 +73,7 @@ void MicrophoneUse::see_none(const AudioHolder& holder, const SoundUse& use, boo
     const bool is_gone = use.restarts != restarts_ || !has(use.microphones, microphone_);
     keep_since(silent_since_, !plays_on(holder), now);
     if (lasts(since_, now, kReopening)) {
-        if (state_ == away && lasts(silent_since_, now, kSameMoment)) state_ = hung_up;
+        if (state_ == away && lasts(silent_since_, now, kGap)) state_ = hung_up;
     } else if (is_gone) {
         state_ = lost;
     } else if (!lasts(since_, now, kSameMoment)) {
@@ -89,8 +90,9 @@ bool MicrophoneUse::begins_anew(const AudioHolder& holder, Instant now) const {
     if (holder.microphone.empty() || !let_go_ || !has_let_go() || !lasts(since_, now, kReopening))
         return false;
     if (holder.microphone != microphone_) return false;  // a headset takes seconds to connect
+    if (state_ == hung_up) return true;  // whatever plays by now: Chromium uses the same output again
     // Who was on hold played until now; only another call plays something new beside the old.
-    if (!plays_on(holder)) return state_ == hung_up || !lasts(since_, last_check_, kReopening);
+    if (!plays_on(holder)) return !lasts(since_, last_check_, kReopening);
     return std::ranges::any_of(
         holder.playing, [this](uint32_t stream) { return !has(playing_, stream) && !has(before_, stream); });
 }

@@ -15,9 +15,9 @@ int rank(const std::string& label) {
 
 }  // namespace
 
-void OnTopList::add(const std::string& label) {
+void OnTopList::add(const std::string& label, bool steps_aside) {
     std::erase_if(entries_, [&](const Entry& entry) { return entry.label == label; });
-    entries_.push_back({.label = label, .generation = ++generation_});
+    entries_.push_back({.label = label, .steps_aside = steps_aside, .generation = ++generation_});
     std::ranges::stable_sort(entries_, {}, [](const Entry& entry) { return rank(entry.label); });
 }
 

@@ -28,10 +28,12 @@ void bring_back(const std::string& label) {
     if (const auto area = work_area_around(*place)) platform::move_window(label, kept_inside(*place, *area));
 }
 
-Outcome raise(const std::string& label) {
+Outcome raise(const OnTopList::Entry& panel) {
+    const std::string& label = panel.label;
     if (!platform::window_exists(label)) return Outcome::gone;
     if (!platform::window_visible(label)) return Outcome::hidden;
     if (std::ranges::count(kMovable, label) > 0) bring_back(label);
+    if (panel.steps_aside) step_aside(label);
     platform::raise_window(label);
     return Outcome::raised;
 }
@@ -44,7 +46,7 @@ void raise_all() {
         entries = list.entries();
     }
     for (const auto& entry : entries) {
-        Outcome outcome = raise(entry.label);
+        Outcome outcome = raise(entry);
         std::lock_guard lock(list_mutex);
         list.apply(entry, outcome);
     }
@@ -66,11 +68,11 @@ void keep_raising() {
 
 }  // namespace
 
-void keep_on_top(const std::string& label) {
+void keep_on_top(const std::string& label, bool steps_aside) {
     bool start = false;
     {
         std::lock_guard lock(list_mutex);
-        list.add(label);
+        list.add(label, steps_aside);
         start = !std::exchange(running, true);
     }
     platform::post(raise_all);

@@ -1,5 +1,7 @@
 #include "overlay/panels.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -7,6 +9,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "overlay/overlay.h"
+#include "platform/screen.h"
 #include "shell/shell.h"
 
 namespace overlay {
@@ -76,7 +79,7 @@ bool show_panel(const Panel& panel, std::optional<Point> position) {
     else
         platform::resize_window(panel.label, panel.size);
     platform::show_window(panel.label);
-    keep_on_top(panel.label);
+    keep_on_top(panel.label, panel.steps_aside);
     return true;
 }
 
@@ -125,6 +128,40 @@ std::optional<Rect> work_area_around(const Rect& rect) {
         best = work;
     }
     return best;
+}
+
+Point kept_clear(const Rect& rect, const std::vector<Rect>& others, const Rect& area) {
+    auto covers = [&](double top) {
+        return std::ranges::any_of(others, [&](const Rect& other) {
+            return overlap({rect.x, top, rect.width, rect.height}, other) > 0;
+        });
+    };
+    if (!covers(rect.y)) return {rect.x, rect.y};
+    std::vector<double> tops;
+    for (const Rect& other : others) tops.insert(tops.end(), {other.y - rect.height, other.y + other.height});
+    std::erase_if(tops, [&](double top) {
+        return top < area.y || top + rect.height > area.y + area.height || covers(top);
+    });
+    auto nearest = std::ranges::min_element(tops, {}, [&](double top) { return std::abs(top - rect.y); });
+    return {rect.x, nearest == tops.end() ? rect.y : *nearest};
+}
+
+void step_aside(const std::string& label) {
+    const auto place = platform::window_place(label);
+    const auto area = place ? work_area_around(*place) : std::nullopt;
+    if (!area) return;
+    const double scale = platform::desktop_scale(), most = area->height / 3;
+    if (!platform::screen().meets_low_window(platform::window_number(label), most * scale)) return;
+    std::vector<Rect> others;
+    for (const platform::ScreenWindow& window : platform::screen().windows()) {
+        const Rect other = in_points(window.place, scale);
+        if (window.in_front && other.height < most && window.process != ::getpid()) others.push_back(other);
+    }
+    const Point clear = kept_clear(*place, others, *area);
+    if (clear.y == place->y) return;
+    const auto pointer = platform::screen().pointer();
+    if (pointer && holds_centre(*place, in_points({pointer->place.x, pointer->place.y}, scale))) return;
+    platform::move_window(label, clear);
 }
 
 Point kept_inside(const Rect& rect, const Rect& area) {

@@ -16,6 +16,7 @@ struct Panel {
     platform::Size minimum{};  // with one, the user may resize it
     bool needs_webgl = false, translucent = false;
     bool follows_text = false;  // its size is an enlarged() one
+    bool steps_aside = false;   // so that the buttons of a call that rings stay free
 };
 
 // What a page of texts takes on the screen when it is made for this size.
@@ -37,6 +38,12 @@ std::optional<platform::Point> saved_position(const std::string& label, platform
 bool is_in_view(const platform::Rect& rect);  // a monitor shows its centre
 // Of the monitor that shows the rectangle's centre, else most of it; without the desktop's bars.
 std::optional<platform::Rect> work_area_around(const platform::Rect& rect);
+// Where it covers none of the others: as little above or below its own place as the area allows.
+platform::Point kept_clear(const platform::Rect& rect, const std::vector<platform::Rect>& others,
+                           const platform::Rect& area);
+// From what other programs keep in front, and not back later. Not from under the pointer, which may be about
+// to press a button there.
+void step_aside(const std::string& label);
 // As near to the rectangle's own corner as it can be without leaving the area.
 platform::Point kept_inside(const platform::Rect& rect, const platform::Rect& area);
 

@@ -23,10 +23,11 @@ struct ScreenWindow {
     uint64_t number = 0;  // as window_number tells for ours
     int process = 0;      // 0: unknown
     std::string title;
-    std::string program;   // what its program calls itself: "firefox"
-    Rect place;            // with its title bar, without its shadow
-    Rect filmed;           // what a recording shows of that
-    bool ordinary = true;  // a program's window or dialog; false: a dock, a panel, a menu, a tool tip
+    std::string program;    // what its program calls itself: "firefox"
+    Rect place;             // with its title bar, without its shadow
+    Rect filmed;            // what a recording shows of that
+    bool ordinary = true;   // a program's window or dialog; false: a dock, a panel, a menu, a tool tip
+    bool in_front = false;  // kept above all others: a notification, a call that rings
     double opacity = 1;
 };
 
@@ -65,6 +66,9 @@ public:
     virtual std::optional<ScreenWindow> window(
         uint64_t number) = 0;  // also hidden; nothing when it was closed
     virtual std::optional<Pointer> pointer() = 0;
+
+    // Whether a window of less than that height lies over or under it. Quick enough to be asked all the time.
+    virtual bool meets_low_window(uint64_t, double) { return false; }
 
     // Also one that mirrors another by now.
     virtual std::optional<Display> display(uint32_t id) {

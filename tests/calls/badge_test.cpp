@@ -20,12 +20,6 @@ TEST(Badge, SitsAtTheRegionWithoutLeavingTheScreen) {
     }
 }
 
-TEST(Badge, LeavesTheMainButtonOfOurWindowFree) {
-    const platform::Rect badge{1010, 696, 332, 56};
-    EXPECT_EQ(calls::place_over_window(badge, {0, 0, 1366, 768}).y, 616);
-    EXPECT_EQ(calls::place_over_window(badge, {0, 0, 1366, 725}).y, 696);  // only over its lower edge
-}
-
 TEST(Badge, GrowsUpwardsAndKeepsOffTheEdgeUnlessItWasPutThere) {
     struct Case {
         double from_x, from_y, x, y;

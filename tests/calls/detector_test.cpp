@@ -125,6 +125,7 @@ struct Held {
     double away_from = 0, away_to = 0;
     bool keeps_microphone = false;
     double hung_up = 1000;  // it plays nothing then, but keeps its microphone
+    uint32_t output = 0;    // that it plays on, unless on one of its own
 };
 enum Act { accept, decline, stop, pause_it };
 struct Story {
@@ -150,6 +151,10 @@ const Story kStories[] = {
      {{kZoom, 0, 26, 20, 26}, {kZoom, 22, 40}},
      {},
      {"us.zoom.xos 0-20", "us.zoom.xos 22-40"}},
+    {"AlsoWhenTheBrowserPlaysItOnTheSameOutput",
+     {{kBrowser, 0, 20}, {kBrowser, 24, 50, 0, 0, false, 1000, 1}},
+     {},
+     {"chromium 0-20", "chromium 24-50"}},
     {"AndTheNextIsInAnotherOne",
      {{kZoom, 0, 26, 20, 26}, {kTelegram, 22, 40}},
      {},
@@ -309,7 +314,7 @@ const Story kStories[] = {
      {"com.microsoft.teams2 8-14", "com.microsoft.teams2 24-50", "com.microsoft.teams2 80-100"},
      3},
     {"APageThatLetsGoOfTheMicrophoneMayOpenItsOutputAnew",
-     {{kBrowser, 0, 20}, {kBrowser, 20, 39.75, 20, 40}, {kBrowser, 40, 60}},
+     {{kBrowser, 0, 20}, {kBrowser, 20, 39.25, 20, 40}, {kBrowser, 40, 60}},
      {},
      {"chromium 0-20 40-60"}},
 };
@@ -318,8 +323,8 @@ class CallsInARow : public Detection, public testing::WithParamInterface<Story> 
 protected:
     void hold_what_is_held_at(double time) {
         use.programs.clear();
-        for (uint32_t stream = 0; const Held& held : GetParam().held) {
-            ++stream;
+        for (uint32_t own = 0; const Held& held : GetParam().held) {
+            ++own;
             if (time < held.from || time >= held.to) continue;
             const bool away = time >= held.away_from && time < held.away_to;
             calls::AudioHolder& holder = use.programs[held.program];
@@ -327,7 +332,7 @@ protected:
             holder.browser = held.program == kBrowser;
             if (time < held.hung_up) {
                 holder.output = true;
-                holder.playing.push_back(stream);
+                holder.playing.push_back(held.output ? held.output : own);
                 holder.heard = holder.playing;
             }
             holder.mic = holder.mic || !away;

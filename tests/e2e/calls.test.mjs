@@ -1,6 +1,6 @@
 // Calls through the real sound server: a browser with a WebRTC call to itself, two synthetic voices, the badge under a real mouse.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
@@ -10,7 +10,7 @@ import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { startModels } from './model-servers.mjs';
 import { hearNotices } from './notices.mjs';
-import { placeOf, press } from './panels.mjs';
+import { placeOf, pointAt, press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
 
@@ -137,6 +137,25 @@ test('hot keys and the tray record, pause and stop; a changed default microphone
   await app.event('call:started');
   const badge = await until(badgeWindow, 'the badge');
   await until(() => xdotool('getwindowgeometry', badge).includes('1244,928'), 'the usual corner, since its monitor is gone');
+  const card = "document.getElementById('card')";
+  await pointAt(app, 'call', card);
+  const program = spawn('/usr/bin/python3', ['-c', `import gi
+gi.require_version('Gdk', '3.0')
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gdk, Gtk
+window = Gtk.Window(title='Somebody calls', type=Gtk.WindowType.POPUP, type_hint=Gdk.WindowTypeHint.NOTIFICATION,
+                    default_width=300, default_height=120)
+window.move(1300, 880)
+window.show()
+Gtk.main()`]);
+  t.after(() => program.kill());
+  await until(() => windowNamed('Somebody calls'), 'a call that rings');
+  await until(() => inBadge(app, `${card}.matches(':hover')`), 'the badge in front');
+  assert.equal(placeOf('call')[1], 928, 'not from under the pointer');
+  xdotool('mousemove', 0, 0);
+  await until(() => placeOf('call')?.[1] === 824, 'the badge above its buttons');
+  xdotool('windowmove', windowNamed('Somebody calls'), 1300, 800);
+  await until(() => placeOf('call')?.[1] === 744, 'the badge above them again, though it was in front');
   await app.event('call:mic_level', ({ level }) => level === 0);
   pactl('set-default-source', 'headset');
   await app.event('call:mic_level', ({ level }) => level > 0.2);

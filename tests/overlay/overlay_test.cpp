@@ -2,6 +2,7 @@
 
 #include "config/config.h"
 #include "overlay/on_top_list.h"
+#include "overlay/panels.h"
 #include "support/temp_home.h"
 
 using overlay::OnTopList;
@@ -34,6 +35,26 @@ TEST(OnTopList, LetsPanelsGoWhenTheyAreHiddenClosedOrNeverShow) {
     EXPECT_EQ(labels(), Labels{"capture"});
     apply(0, Outcome::hidden);
     EXPECT_TRUE(labels().empty());
+}
+
+TEST(Panel, StandsClearOfTheOthersAsNearToItsPlaceAsTheAreaAllows) {
+    struct Case {
+        platform::Rect panel;
+        std::vector<platform::Rect> others;
+        double y;
+    } cases[] = {
+        {{1244, 928, 332, 56}, {{1300, 880, 300, 120}}, 824},  // above
+        {{1196, 24, 380, 128}, {{1290, 10, 300, 100}}, 110},   // below
+        {{1244, 928, 332, 56},
+         {{1300, 880, 300, 120}, {1300, 740, 300, 120}},
+         684},                                                // between them is too little room
+        {{1244, 928, 332, 56}, {{900, 880, 300, 120}}, 928},  // beside it
+        {{1244, 928, 332, 56}, {{1300, 0, 300, 1000}}, 928},  // nowhere to go
+    };
+    for (const Case& test : cases) {
+        const auto place = overlay::kept_clear(test.panel, test.others, {0, 0, 1600, 1000});
+        EXPECT_EQ(std::pair(place.x, place.y), std::pair(test.panel.x, test.y));
+    }
 }
 
 class OverlayPosition : public TempHome {};

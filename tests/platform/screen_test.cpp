@@ -232,6 +232,14 @@ TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {
     EXPECT_TRUE(DesktopSession::wait([] { return std::abs(screen().windows().at(0).opacity - 0.5) < 0.01; }));
     EXPECT_THAT(screen().windows(), testing::ElementsAre(testing::Field(&ScreenWindow::ordinary, false),
                                                          testing::Field(&ScreenWindow::ordinary, true)));
+
+    EXPECT_FALSE(screen().windows().at(0).in_front);
+    native::XServer server;
+    const xcb_atom_t above = server.atom("_NET_WM_STATE_ABOVE");
+    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, GDK_WINDOW_XID(gtk_widget_get_window(panel)),
+                        server.atom("_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 1, &above);
+    xcb_flush(server.get());
+    EXPECT_TRUE(DesktopSession::wait([] { return screen().windows().at(0).in_front; }));
     gtk_widget_destroy(panel);
     gdk_display_sync(gdk_display_get_default());
 

@@ -46,6 +46,9 @@ public:
     std::vector<Display> displays() override { return x11_.displays(); }
     std::optional<Display> display(uint32_t id) override { return x11_.display(id); }
     std::vector<ScreenWindow> windows() override { return x11_.windows(); }
+    bool meets_low_window(uint64_t number, double height) override {
+        return x11_.meets_low_window(number, height);
+    }
 
     std::optional<ScreenWindow> window(uint64_t number) override {
         if (!is_cast_window(number)) return x11_.window(number);

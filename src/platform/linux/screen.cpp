@@ -47,6 +47,11 @@ bool is_ordinary(XServer& server, xcb_window_t window) {
            has_type(server, window, "DIALOG");
 }
 
+bool is_kept_in_front(XServer& server, xcb_window_t window) {
+    return has_type(server, window, "NOTIFICATION") ||
+           native::is_in(server.numbers(window, "_NET_WM_STATE"), server.atom("_NET_WM_STATE_ABOVE"));
+}
+
 // Programs keep windows of a pixel, or beside the desktop, for their own purposes.
 bool takes_room(const Rect& place) {
     return place.width > 1 && place.height > 1 && place.x + place.width > 0 && place.y + place.height > 0;
@@ -64,6 +69,7 @@ std::optional<ScreenWindow> describe(XServer& server, xcb_window_t number) {
     std::string names = server.text(number, "WM_CLASS");  // "instance\0class\0"
     window.program = names.substr(std::min(names.size(), names.find('\0') + 1)).c_str();
     window.ordinary = is_ordinary(server, number);
+    window.in_front = is_kept_in_front(server, number);
     if (auto opacity = server.numbers(number, "_NET_WM_WINDOW_OPACITY"); !opacity.empty())
         window.opacity = opacity[0] / static_cast<double>(UINT32_MAX);
     return window;
@@ -258,6 +264,26 @@ public:
         XServer& server = connection();
         if (!server.works() || number == 0 || number > UINT32_MAX) return std::nullopt;
         return describe(server, static_cast<xcb_window_t>(number));
+    }
+
+    // All are asked at once, which takes a hundredth of a look at windows().
+    bool meets_low_window(uint64_t number, double height) override {
+        std::lock_guard lock(mutex_);
+        XServer& server = connection();
+        const xcb_window_t own = server.works() ? server.top_of(static_cast<xcb_window_t>(number)) : 0;
+        const auto place = own ? server.box_of(own) : std::nullopt;
+        if (!place) return false;
+        const auto tops = server.top_windows();
+        std::vector<xcb_get_geometry_cookie_t> asked;
+        for (xcb_window_t top : tops) asked.push_back(xcb_get_geometry(server.get(), top));
+        bool meets = false;
+        for (size_t i = 0; i < tops.size(); ++i) {
+            Answer<xcb_get_geometry_reply_t> box(xcb_get_geometry_reply(server.get(), asked[i], nullptr));
+            meets = meets || (box && tops[i] != own && box->height < height &&
+                              !common({box->x, box->y, box->width, box->height}, *place).is_empty() &&
+                              server.is_shown(tops[i]));
+        }
+        return meets;
     }
 
     std::optional<Pointer> pointer() override {

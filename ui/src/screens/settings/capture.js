@@ -181,7 +181,7 @@ const statusRow = (app) => html`<div class="status">${app.state.callsRecording &
 const RULES = [['ask', 'Спрашивать'], ['audio', 'Только звук'], ['video', 'Звук и видео'], ['off', 'Не писать']];
 
 /** Said where a program gets a rule that records without asking. */
-export const MUTED_IN_PROGRAM = 'Если выключить микрофон в самой программе созвона, в запись он обычно всё равно попадает. Чтобы вас не было слышно, поставьте её на паузу.';
+export const MUTED_IN_PROGRAM = 'Если выключить микрофон только в программе созвона, ваш голос обычно всё равно попадает в запись. Чтобы он не попал, поставьте запись на паузу.';
 
 const ruleOf = ({ rule, on }) => rule || (on === false ? 'off' : 'ask');
 
