@@ -30,6 +30,7 @@ constexpr Row kTable[] = {
     {"set_context_menu", settings, {"enabled"}},
     {"ui_close_busy", instant, {"requestId"}},
     {"ui_close_cancel", instant, {"requestId"}},
+    {"ui_close_keys", instant},
     {"ui_close_pending", instant},
     {"ui_close_ready", pool, {"requestId"}},
     {"window_close", instant},

@@ -5,8 +5,11 @@ import { TEXT_FIELDS } from './util.js';
 
 const LONGEST_WAIT_MS = 5000;  // what seems to have waited longer comes from a keyboard with a clock of its own
 
+const LAST_KEY = 'F20';
+
 const presses = [];  // of the mouse, the last seconds'
 let away = null;
+let onLastKey = null;
 
 export function placeNow() {
   const selection = window.getSelection();
@@ -37,6 +40,12 @@ function onPress({ timeStamp }) {
 
 function onKey(e) {
   comeBack();
+  if (onLastKey && e.key === LAST_KEY) {
+    e.stopImmediatePropagation();
+    onLastKey();
+    onLastKey = null;
+    return;
+  }
   const press = presses.find(({ at }) => at > e.timeStamp);
   if (!press || press.at - e.timeStamp > LONGEST_WAIT_MS || !press.place.element.matches(TEXT_FIELDS)) return;
   if (!press.place.element.isConnected) {
@@ -47,6 +56,12 @@ function onKey(e) {
   away = { press, from: placeNow(), timer: setTimeout(comeBack) };
   goTo(press.place);
 }
+
+/** Resolves when the keys that were pressed so far have come: the program is asked to press one more behind them. */
+export const lastKeys = (pressOneMore) => new Promise((resolve) => {
+  onLastKey = resolve;
+  pressOneMore();
+});
 
 export function keepKeysInOrder() {
   window.addEventListener('pointerdown', onPress, true);
