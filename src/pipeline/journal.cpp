@@ -77,11 +77,10 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     return found;
 }
 
-// The source is reserved.
-void resume(AppState& state, const JournalEntry& entry) {
+void resume(AppState& state, const JournalEntry& entry, JobQueue::Reservation reserved) {
     wait_for_disk(entry.source);
     base::remove_quietly(entry.part);
-    state.queue.release(entry.source);
+    reserved.reset();
     if (!base::is_regular_file(entry.source)) return remove_from_journal(entry.source);
     add_to_journal(
         {entry.source, entry.height});  // the entry lives until the job ends: another crash loses nothing
@@ -117,9 +116,11 @@ void resume_compressions_at_start(AppState& state) {
             entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
         if (!known) entries.push_back(std::move(found));
     }
-    // The user may have been quicker: then the part is being written anew.
-    std::erase_if(entries, [&](const JournalEntry& entry) { return !state.queue.reserve(entry.source); });
-    for (const JournalEntry& entry : entries) resume(state, entry);
+    // All are reserved first. The user may have been quicker: then the part is being written anew.
+    std::vector<JobQueue::Reservation> reserved;
+    for (const JournalEntry& entry : entries) reserved.push_back(state.queue.reserve(entry.source));
+    for (size_t i = 0; i < entries.size(); ++i)
+        if (reserved[i]) resume(state, entries[i], std::move(reserved[i]));
 }
 
 }  // namespace pipeline

@@ -39,16 +39,15 @@ bool JobQueue::holds_locked(const std::string& path) const {
                                [&](const Running& work) { return same_file(work.job.path, path); });
 }
 
-std::optional<base::CancelFlag> JobQueue::reserve(const std::string& path) {
+JobQueue::Reservation JobQueue::reserve(const std::string& path) {
     std::lock_guard lock(mutex_);
-    if (holds_locked(path)) return std::nullopt;
+    if (holds_locked(path)) return nullptr;
     reserved_.push_back({{.path = path, .action = {}, .batch = {}}, {}});
-    return reserved_.back().cancel;
-}
-
-void JobQueue::release(const std::string& path) {
-    std::lock_guard lock(mutex_);
-    std::erase_if(reserved_, [&](const Running& work) { return work.job.path == path; });
+    return {new base::CancelFlag(reserved_.back().cancel), [this, path](const base::CancelFlag* flag) {
+                delete flag;
+                std::lock_guard lock(mutex_);
+                std::erase_if(reserved_, [&](const Running& work) { return work.job.path == path; });
+            }};
 }
 
 bool JobQueue::holds(const std::string& path) const {

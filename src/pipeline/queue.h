@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -36,9 +37,10 @@ public:
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
                std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;
-    // Keeps a file that neither waits nor runs for work outside the queue. Nothing: it is taken.
-    std::optional<base::CancelFlag> reserve(const std::string& path);
-    void release(const std::string& path);
+    // Keeps a file that neither waits nor runs for work outside the queue, as long as this lives. Null: it is
+    // taken.
+    using Reservation = std::shared_ptr<const base::CancelFlag>;
+    Reservation reserve(const std::string& path);
     bool is_busy() const;  // something waits, or runs and wasn't called off
 
     struct Snapshot {

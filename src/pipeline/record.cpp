@@ -246,30 +246,27 @@ void write_words(const std::string& key, const Recognised& recognised) {
     if (!written) base::log_warn("слова не записаны на диск: {}", written.error().text);
 }
 
-std::optional<Recognised> read_words(const std::string& key) {
+std::shared_ptr<const Recognised> known_words(const AppState& state, const std::string& key) {
+    if (auto known = state.recognised.get(key)) return known;
     constexpr auto kKeptFor = std::chrono::days(10);
     const fs::path file = record_files::words_path(key);
     if (base::age_of(file) > kKeptFor) {
         base::remove_quietly(file);
-        return std::nullopt;
+        return nullptr;
     }
     auto document = record_files::read_json_or_none(file);
-    if (!document || base::json_string(*document, "key") != key) return std::nullopt;
+    if (!document || base::json_string(*document, "key") != key) return nullptr;
     Recognised recognised{.words = words_in(base::json_member(*document, "words")),
                           .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")),
                           .voices = {}};
-    if (recognised.words.empty()) return std::nullopt;
+    if (recognised.words.empty()) return nullptr;
     base::log_info("слова подняты с диска: {}", key);
-    return recognised;
+    return std::make_shared<const Recognised>(std::move(recognised));
 }
 
 Lines heard_words(const AppState& state, const std::string& file) {
-    auto recognised = state.recognised.get(file);
-    if (!recognised)
-        if (auto stored = read_words(file))
-            recognised = std::make_shared<const Recognised>(std::move(*stored));
     Lines words;
-    if (recognised)
+    if (const auto recognised = known_words(state, file))
         for (const asr::AsrSegment& word : recognised->words)
             words.push_back({word.start, word.end, word.text, std::nullopt});
     std::ranges::stable_sort(words, {}, &record_files::Utterance::start);

@@ -499,9 +499,9 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     std::filesystem::copy(file, copy);
     EXPECT_FALSE(*find_own_record(state, copy)) << "the first one still holds it";
     std::filesystem::rename(file, renamed);
-    ASSERT_TRUE(state.queue.reserve(file));
+    auto in_work = state.queue.reserve(file);
     EXPECT_FALSE(*find_own_record(state, renamed)) << "somebody works on it";
-    state.queue.release(file);
+    in_work.reset();
     EXPECT_TRUE(*find_own_record(state, renamed));
     EXPECT_EQ(record_files::record_id(renamed), record);
     EXPECT_TRUE(state.speaker_centroids.get(renamed));
