@@ -70,7 +70,7 @@ constexpr Row kTable[] = {
     {"rename_speaker", pool, {"file", "speaker", "name"}},
 
     // jobs
-    {"allow_asset", jobs, {"path"}},
+    {"allow_asset", pool, {"path"}},
     {"cancel_job", jobs, {"file"}},
     {"enqueue_paths", jobs, {"paths"}},
     {"fetch_sound", jobs, {"file"}},

@@ -4,11 +4,13 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/time.h"
+#include "pipeline/pipeline.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -68,6 +70,14 @@ void wait_for_disk(const std::filesystem::path& file) {
     auto is_missing = [&] { return !base::is_folder(file.parent_path()) && base::steady_millis() < end; };
     if (is_missing()) base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
     while (is_missing() && !shell::EXITING) base::sleep_ms(500);
+}
+
+bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late) {
+    return state.queue.answers(file, [=] {
+        if (may_be_mounted_late) wait_for_disk(file);
+        // What the file is like the system may know from before.
+        if (base::is_regular_file(file)) std::ifstream(file, std::ios::binary).peek();
+    });
 }
 
 }  // namespace pipeline

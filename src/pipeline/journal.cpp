@@ -116,11 +116,12 @@ void resume_compressions_at_start(AppState& state) {
             entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
         if (!known) entries.push_back(std::move(found));
     }
-    // All are reserved first. The user may have been quicker: then the part is being written anew.
-    std::vector<JobQueue::Reservation> reserved;
-    for (const JournalEntry& entry : entries) reserved.push_back(state.queue.reserve(entry.source));
-    for (size_t i = 0; i < entries.size(); ++i)
-        if (reserved[i]) resume(state, entries[i], std::move(reserved[i]));
+    // None waits for another one's disk. The user may have been quicker: then the part is being written anew.
+    for (const JournalEntry& entry : entries)
+        if (auto reserved = state.queue.reserve(entry.source))
+            base::run_on_pool([&state, entry, reserved = std::move(reserved)]() mutable {
+                resume(state, entry, std::move(reserved));
+            });
 }
 
 }  // namespace pipeline

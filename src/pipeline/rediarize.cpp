@@ -134,6 +134,7 @@ void relabel_in_background(AppState& state, const std::string& file, const Recog
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
+    if (!disk_answers(state, file)) return base::fail("диск с исходным файлом не отвечает");
     if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);

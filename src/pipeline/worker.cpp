@@ -98,6 +98,11 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
+    if (!disk_answers(state, job.path, true)) {
+        base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
+        return Events(state, job.path)
+            .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));
+    }
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;

@@ -1,4 +1,5 @@
 // What becomes of speakers and saved voices when records change.
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -572,6 +573,27 @@ TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
     copy << sound.substr(1000);
     copy.close();
     EXPECT_EQ(event("job:cancelled")["key"], file);
+}
+
+TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOthers) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string far = home / "far/a.wav", near = home / "near/b.wav", list = data / "queue.json";
+    for (const std::string& file : {far, near}) write(file, read(kSpeech));
+    base::Fd lease(::open(far.c_str(), O_RDWR | O_CLOEXEC));  // until that ends, who opens the file waits
+    ::fcntl(lease.get(), F_SETSIG, SIGURG);
+    ASSERT_EQ(::fcntl(lease.get(), F_SETLEASE, F_WRLCK), 0);
+
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        if (name == "job:queued") {
+            EXPECT_THAT(read(list), testing::HasSubstr(payload["key"])) << "before its disk was waited for";
+        }
+        events->send({name, payload});
+    });
+    ASSERT_TRUE(enqueue_paths(own, {far, near}));
+    EXPECT_EQ(event("job:done")["key"], near);
+    EXPECT_THAT(read(list), testing::HasSubstr(far));
+    lease.reset();
+    EXPECT_EQ(event("job:done")["key"], far);
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
