@@ -95,9 +95,9 @@ void add_copy(base::Json& record, const Compressed& copy) {
 
 }  // namespace
 
-bool is_corrected(const std::string& key) {
-    auto record = record_files::load_transcript(key);
-    return record && is_corrected(*record);
+bool is_corrected(const AppState& state, const std::string& file) {
+    auto record = record_files::load_transcript(file);
+    return record && (is_corrected(*record) || state.unsaved_edits.get(file));
 }
 
 bool is_corrected(const base::Json& record) {
@@ -185,6 +185,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_unsettled_video(record, stored);
     auto written = write_record(std::move(record), transcript.is_first);
     if (!written) return written;
+    state.unsaved_edits.take(key);
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);

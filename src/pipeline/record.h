@@ -22,8 +22,8 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
                                                          const Compressed& copy, bool was_all);
 
-// The user has corrected the text of the record with the key.
-bool is_corrected(const std::string& key);
+// The user has corrected the text of the file's record, on the disk or only in the page.
+bool is_corrected(const AppState& state, const std::string& file);
 bool is_corrected(const base::Json& record);
 
 base::Json words_json(const asr::Segments& words);  // for pages and files

@@ -58,7 +58,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
 
 // True when the user has corrected the record while its file waited: the job becomes a question.
 bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
-    if (job.may_replace || !plan.recognise || !is_corrected(job.path)) return false;
+    if (job.may_replace || !plan.recognise || !is_corrected(state, job.path)) return false;
     if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
     return true;
 }

@@ -596,6 +596,18 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     EXPECT_EQ(event("job:done")["key"], far);
 }
 
+TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
+    {
+        const FullDisk full(0);
+        EXPECT_FALSE(save_speakers(state, file, {"Анна"}, [&] {
+            return store::update_saved_transcript(file, {}, {{0, 1, "Привет", 0}}, {"Анна"}, {});
+        }));
+    }
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_EQ(event("job:held")["key"], file);
+}
+
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna});
     std::filesystem::remove(file);
