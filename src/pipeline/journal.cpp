@@ -110,18 +110,16 @@ bool is_in_journal(const fs::path& source) {
 }
 
 void resume_compressions_at_start(AppState& state) {
-    auto entries = read_journal();
-    for (JournalEntry& found : unfinished_copies(config::load())) {
-        bool known = std::ranges::any_of(
-            entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
-        if (!known) entries.push_back(std::move(found));
-    }
-    // None waits for another one's disk. The user may have been quicker: then the part is being written anew.
-    for (const JournalEntry& entry : entries)
-        if (auto reserved = state.queue.reserve(entry.source))
-            base::run_on_pool([&state, entry, reserved = std::move(reserved)]() mutable {
-                resume(state, entry, std::move(reserved));
-            });
+    // None waits for another one's disk. Where the file is in work already its part is being written anew.
+    const auto resume_all = [&](const std::vector<JournalEntry>& entries) {
+        for (const JournalEntry& entry : entries)
+            if (auto reserved = state.queue.reserve(entry.source))
+                base::run_on_pool([&state, entry, reserved = std::move(reserved)]() mutable {
+                    resume(state, entry, std::move(reserved));
+                });
+    };
+    resume_all(read_journal());
+    resume_all(unfinished_copies(config::load()));  // the watched folder may not answer either
 }
 
 }  // namespace pipeline

@@ -605,7 +605,7 @@ TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) 
         }));
     }
     ASSERT_TRUE(enqueue_paths(state, {file}));
-    EXPECT_EQ(event("job:held")["key"], file);
+    EXPECT_EQ(event("job:held")["refusal"], "") << "a question";
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
