@@ -22,7 +22,7 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
                         const std::function<void()>& tell);
 
 // After a login, disks are mounted a while later than programs start. Returns when the file's folder is
-// there, or a minute after the first of these questions.
+// there, or a minute after the program's start.
 void wait_for_disk(const std::filesystem::path& file);
 
 // To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
