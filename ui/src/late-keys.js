@@ -5,11 +5,8 @@ import { TEXT_FIELDS } from './util.js';
 
 const LONGEST_WAIT_MS = 5000;  // what seems to have waited longer comes from a keyboard with a clock of its own
 
-const LAST_KEY = 'F20';
-
 const presses = [];  // of the mouse, the last seconds'
 let away = null;
-let onLastKey = null;
 
 export function placeNow() {
   const selection = window.getSelection();
@@ -40,12 +37,6 @@ function onPress({ timeStamp }) {
 
 function onKey(e) {
   comeBack();
-  if (onLastKey && e.key === LAST_KEY) {
-    e.stopImmediatePropagation();
-    onLastKey();
-    onLastKey = null;
-    return;
-  }
   const press = presses.find(({ at }) => at > e.timeStamp);
   if (!press || press.at - e.timeStamp > LONGEST_WAIT_MS || !press.place.element.matches(TEXT_FIELDS)) return;
   if (!press.place.element.isConnected) {
@@ -57,10 +48,15 @@ function onKey(e) {
   goTo(press.place);
 }
 
-/** Resolves when the keys that were pressed so far have come: the program is asked to press one more behind them. */
-export const lastKeys = (pressOneMore) => new Promise((resolve) => {
-  onLastKey = resolve;
-  pressOneMore();
+/** Resolves when the keys that were pressed so far have come: the program is asked to let go of one more behind them. */
+export const lastKeys = (releaseOneMore) => new Promise((resolve) => {
+  window.addEventListener('keyup', function onKeyUp({ key }) {
+    if (key !== 'F20') return;
+    window.removeEventListener('keyup', onKeyUp, true);
+    comeBack();
+    resolve();
+  }, true);
+  releaseOneMore();
 });
 
 export function keepKeysInOrder() {

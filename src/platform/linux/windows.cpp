@@ -301,11 +301,11 @@ void request_close(const std::string& label) {
     if (!events().close_requested || events().close_requested(label)) destroy_window(label);
 }
 
-void press_last_key(const std::string& label) {
+void release_last_key(const std::string& label) {
     Window* window = native::find_window(label);
     if (!window || !window->view) return;
     GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window->view));
-    GdkEvent* event = gdk_event_new(GDK_KEY_PRESS);
+    GdkEvent* event = gdk_event_new(GDK_KEY_RELEASE);
     event->key.window = GDK_WINDOW(g_object_ref(gdk));
     event->key.keyval = GDK_KEY_F20;
     gdk_event_set_device(event,
