@@ -72,7 +72,7 @@ constexpr Row kTable[] = {
     // jobs
     {"allow_asset", pool, {"path"}},
     {"cancel_job", jobs, {"file"}},
-    {"enqueue_paths", jobs, {"paths"}},
+    {"enqueue_paths", jobs, {"paths", "again"}},
     {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"is_endless", pool, {"file"}},

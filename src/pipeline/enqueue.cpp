@@ -187,11 +187,12 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 
-base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths) {
+base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths, bool again) {
+    const std::string action = switched_action(config::load());
     // Written down before they are looked at: a disk may take its time, and the program end meanwhile.
     for (const std::string& path : paths)
-        if (shell::is_supported_media(path) && !state.unfinished.find_outside(path))
-            state.unfinished.add_outside({.path = path, .action = {}, .batch = {}, .is_arriving = true});
+        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path)))
+            state.unfinished.add_outside({.path = path, .action = action, .batch = {}, .is_arriving = true});
     state.unfinished.save(state.queue);
 
     std::vector<QueuedJob> jobs;
@@ -199,8 +200,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     bool any_held = false, any_folder = false;
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
-        // One that waits for a model goes on as it was asked for.
-        QueuedJob job = state.unfinished.find_outside(path).value_or(QueuedJob{.action = {}, .batch = {}});
+        QueuedJob job =
+            state.unfinished.find_outside(path).value_or(QueuedJob{.action = action, .batch = {}});
         job.path = file;
         job.begun = 0;
         job.is_arriving = false;

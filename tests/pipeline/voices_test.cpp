@@ -596,6 +596,19 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     EXPECT_EQ(event("job:done")["key"], far);
 }
 
+TEST_F(VoicesTest, AWaitingFileIsForWhatItWasGivenForLast) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string first = home / "a.wav", second = home / "b.wav";
+    for (const std::string& file : {first, second}) write(file, read(kSpeech));
+    state.unfinished.add_outside({.path = second, .action = "compress_720", .batch = {}});
+    std::ofstream copying(first, std::ios::app);  // the queue waits for the end of that
+    ASSERT_TRUE(enqueue_paths(state, {first, second}));
+    ASSERT_NE(event("job:log"), Json());
+    write(data / "config.json", R"({"switches": {"transcription": false, "compression": true}})");
+    copying.close();
+    for (const std::string& file : {first, second}) EXPECT_EQ(event("job:done")["key"], file);
+}
+
 TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
     {
