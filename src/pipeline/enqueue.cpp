@@ -238,9 +238,14 @@ void resume_jobs_at_start(AppState& state) {
                   "программа уже не раз закрывалась, пока работала с этим файлом. Чтобы попробовать ещё раз, "
                   "добавьте его снова"});
         } else {
-            state.unfinished.drop_outside(job.path);
+            // Its job would fail before there is a page to hear of it. A folder that is missing may yet come.
+            const bool can_tell =
+                disk_answers(state, job.path) && base::is_folder(fs::path(job.path).parent_path());
             // A compression that has begun is in a list of its own.
-            if (!is_in_journal(job.path)) queue_job(state, job, "resume");
+            const bool goes_on = !is_in_journal(job.path) && (job.may_replace || !can_tell ||
+                                                              !hold_if_needed(state, job.path, job.action));
+            state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
+            if (goes_on) queue_job(state, job, "resume");
         }
     }
     state.unfinished.save(state.queue);

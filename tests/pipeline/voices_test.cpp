@@ -609,6 +609,13 @@ TEST_F(VoicesTest, AWaitingFileIsForWhatItWasGivenForLast) {
     for (const std::string& file : {first, second}) EXPECT_EQ(event("job:done")["key"], file);
 }
 
+TEST_F(VoicesTest, AFileThatWentWhileTheProgramWasAwayIsToldToTheNextPage) {
+    const std::string gone = home / "gone.wav";
+    state.unfinished.add_outside({.path = gone, .action = "transcribe", .batch = {}});
+    resume_jobs_at_start(state);
+    EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], gone);
+}
+
 TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
     {
