@@ -70,8 +70,9 @@ base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
 
 void bind_jobs(Binder& bind, State& state) {
     pipeline::AppState& jobs = state.jobs;
-    bind("enqueue_paths",
-         [&](const std::vector<std::string>& paths) { return pipeline::enqueue_paths(jobs, paths); });
+    bind("enqueue_paths", [&](const std::vector<std::string>& paths, std::optional<bool> again) {
+        return pipeline::enqueue_paths(jobs, paths, again.value_or(false));
+    });
     bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
     bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
     bind("regenerate",

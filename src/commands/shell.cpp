@@ -30,6 +30,7 @@ void bind_close_handshake(Binder& bind, State& state) {
     bind("ui_close_ready", [&](uint64_t id) { return state.close.ready(id); });
     bind("ui_close_busy", [&](uint64_t id) { return state.close.busy(id); });
     bind("ui_close_cancel", [&](uint64_t id) { state.close.cancel(id); });
+    bind("ui_close_keys", [](Caller caller) { platform::release_last_key(caller.window); });
     bind("ui_close_pending", [&] { return state.close.pending(); });
 }
 

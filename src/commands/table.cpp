@@ -30,6 +30,7 @@ constexpr Row kTable[] = {
     {"set_context_menu", settings, {"enabled"}},
     {"ui_close_busy", instant, {"requestId"}},
     {"ui_close_cancel", instant, {"requestId"}},
+    {"ui_close_keys", instant},
     {"ui_close_pending", instant},
     {"ui_close_ready", pool, {"requestId"}},
     {"window_close", instant},
@@ -69,9 +70,9 @@ constexpr Row kTable[] = {
     {"rename_speaker", pool, {"file", "speaker", "name"}},
 
     // jobs
-    {"allow_asset", jobs, {"path"}},
+    {"allow_asset", pool, {"path"}},
     {"cancel_job", jobs, {"file"}},
-    {"enqueue_paths", jobs, {"paths"}},
+    {"enqueue_paths", jobs, {"paths", "again"}},
     {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"is_endless", pool, {"file"}},

@@ -4,11 +4,13 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/time.h"
+#include "pipeline/pipeline.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -16,6 +18,8 @@ namespace pipeline {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+const int64_t mounted_by = base::steady_millis() + 60'000;  // a minute after the program's start
 
 bool is_whole_after(std::optional<bool> written, Clock::duration still) {
     constexpr std::chrono::seconds kStill{5}, kForgotten{60};  // without a change; open all the same
@@ -63,11 +67,19 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
 }
 
 void wait_for_disk(const std::filesystem::path& file) {
-    constexpr int64_t kMountedAfter = 60'000;  // ms
-    static const int64_t end = base::steady_millis() + kMountedAfter;
-    auto is_missing = [&] { return !base::is_folder(file.parent_path()) && base::steady_millis() < end; };
+    auto is_missing = [&] {
+        return !base::is_folder(file.parent_path()) && base::steady_millis() < mounted_by;
+    };
     if (is_missing()) base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
     while (is_missing() && !shell::EXITING) base::sleep_ms(500);
+}
+
+bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late) {
+    return state.queue.answers(file, [=] {
+        if (may_be_mounted_late) wait_for_disk(file);
+        // What the file is like the system may know from before.
+        if (base::is_regular_file(file)) std::ifstream(file, std::ios::binary).peek();
+    });
 }
 
 }  // namespace pipeline

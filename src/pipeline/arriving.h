@@ -9,6 +9,8 @@
 // Files that somebody still copies, downloads or records.
 namespace pipeline {
 
+struct AppState;
+
 // Nothing where that can't be told: the system knows no leases there, or the file is somebody else's.
 std::optional<bool> is_being_written(const std::filesystem::path& file);
 
@@ -20,7 +22,10 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
                         const std::function<void()>& tell);
 
 // After a login, disks are mounted a while later than programs start. Returns when the file's folder is
-// there, or a minute after the first of these questions.
+// there, or a minute after the program's start.
 void wait_for_disk(const std::filesystem::path& file);
+
+// To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
+bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late = false);
 
 }  // namespace pipeline

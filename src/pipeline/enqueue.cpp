@@ -50,8 +50,9 @@ bool is_from_user(const std::string& source) {
     return source == "open" || source == "ctx";
 }
 
-bool is_media(const fs::path& file) {
-    return shell::is_supported_media(file) && base::is_regular_file(file);
+// By its name alone while its disk doesn't answer: the job looks at it when it does.
+bool is_media(AppState& state, const fs::path& file) {
+    return shell::is_supported_media(file) && (!disk_answers(state, file) || base::is_regular_file(file));
 }
 
 // One file has one key, however the way to it was written.
@@ -68,7 +69,8 @@ bool has_broken_name(const fs::path& file) {
            (file.native().contains("\uFFFD") && !base::is_regular_file(file));
 }
 
-std::string refusal_of(const fs::path& file) {
+std::string refusal_of(AppState& state, const fs::path& file) {
+    if (!disk_answers(state, file)) return "диск не отвечает";
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
     if (!base::is_regular_file(file)) return "файл не найден";
@@ -77,42 +79,41 @@ std::string refusal_of(const fs::path& file) {
                                 : "в имени нет расширения вроде .mp3 — переименуйте и добавьте снова";
 }
 
-bool would_replace_corrections(const AppState& state, const std::string& path,
-                               const std::optional<std::string>& action) {
-    return !state.queue.holds(path) && plan_of(action, config::load()).recognise && is_corrected(path);
-}
-
 base::Json held_json(const std::string& key, const HeldFiles::File& file) {
     return {{"key", key}, {"name", display_name(key)}, {"refusal", file.refusal}};
 }
 
-// True when the file waits for the page instead of going into the queue.
+// True when the file waits for the page instead of going into the queue. What can't be told while its disk
+// doesn't answer, its job finds out.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
-    HeldFiles::File file{action, refusal_of(path)};
-    if (file.refusal.empty() && !state.queue.holds(path) && is_whole(path))
-        (void)find_own_record(state, path);  // the job tries again, and fails with it
-    if (file.refusal.empty() && !would_replace_corrections(state, path, action)) return false;
+    if (state.queue.holds(path) || !disk_answers(state, path)) return false;
+    HeldFiles::File file{action, refusal_of(state, path)};
+    if (file.refusal.empty()) {
+        if (is_whole(path)) (void)find_own_record(state, path);  // the job tries again, and fails with it
+        if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
+    }
     hold(state, base::path_text(path), std::move(file));
     return true;
 }
 
 // Of files that came together with others.
-std::string refusal_of_some(const std::vector<fs::path>& files) {
+std::string refusal_of_some(AppState& state, const std::vector<fs::path>& files) {
     constexpr size_t kNamed = 3;
     std::string names;
     for (const fs::path& file : files | std::views::take(kNamed))
         names += (names.empty() ? "«" : ", «") + display_name(file) + "»";
     if (files.size() > kNamed) names += fmt::format(" и ещё {}", files.size() - kNamed);
-    return fmt::format("не взято: {} — {}", names, refusal_of(files.front()));
+    return fmt::format("не взято: {} — {}", names, refusal_of(state, files.front()));
 }
 
 // Of files of which none was taken. Those that could be used are in work already.
-std::string refusal_of_all(const std::vector<fs::path>& refused, size_t usable) {
+std::string refusal_of_all(AppState& state, const std::vector<fs::path>& refused, size_t usable) {
     if (usable > 0)
         return refused.empty() ? "этот файл уже в работе"
                                : "часть файлов уже в работе, остальные не поддерживаются";
     const bool lacks_extension = refused.size() == 1 && !refused.front().filename().native().contains('.');
-    return lacks_extension ? refusal_of_some(refused) : "не найдено поддерживаемых аудио- или видеофайлов";
+    return lacks_extension ? refusal_of_some(state, refused)
+                           : "не найдено поддерживаемых аудио- или видеофайлов";
 }
 
 youtube::Hooks link_hooks(AppState& state) {
@@ -180,65 +181,72 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_from_user(source)};
-        if (is_media(file) && queue_job(state, std::move(job), source))
+        if (is_media(state, file) && queue_job(state, std::move(job), source))
             base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
     if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
 }
 
-base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths) {
+base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths, bool again) {
+    const std::string action = switched_action(config::load());
+    // Written down before they are looked at: a disk may take its time, and the program end meanwhile.
+    for (const std::string& path : paths)
+        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path)))
+            state.unfinished.add_outside({.path = path, .action = action, .batch = {}, .is_arriving = true});
+    state.unfinished.save(state.queue);
+
     std::vector<QueuedJob> jobs;
     std::vector<fs::path> refused;
-    bool any_held = false;
+    bool any_held = false, any_folder = false;
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
-        if (!is_media(file) && !has_broken_name(file))
+        QueuedJob job =
+            state.unfinished.find_outside(path).value_or(QueuedJob{.action = action, .batch = {}});
+        job.path = file;
+        job.begun = 0;
+        job.is_arriving = false;
+        if (!is_media(state, file) && !has_broken_name(file)) {
             refused.push_back(file);
-        else if (auto waiting = state.unfinished.find_outside(file)) {  // for a model, say
-            waiting->begun = 0;
-            jobs.push_back(std::move(*waiting));  // it goes on as it was asked for
-        } else if (hold_if_needed(state, file, {}))
+            any_folder |= disk_answers(state, file) && base::is_folder(file);
+        } else if (!job.may_replace && hold_if_needed(state, file, job.action)) {
             any_held = true;
-        else
-            jobs.push_back({.path = file, .action = {}, .batch = {}});
+        } else {
+            jobs.push_back(std::move(job));
+        }
     }
     const size_t usable = jobs.size();
+    for (const std::string& path : paths) state.unfinished.drop_outside(path);
     const size_t added = state.queue.add(
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job, ""); }, base::unix_millis());
-    if (added > 0) {
-        state.unfinished.save(state.queue);
-        ensure_job_worker(state);
-    }
-    if (std::ranges::any_of(paths, [](const std::string& path) { return base::is_folder(plain_path(path)); }))
+    state.unfinished.save(state.queue);
+    if (added > 0) ensure_job_worker(state);
+    if (any_folder)
         return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
-    if (added == 0 && !any_held) return base::fail_text(refusal_of_all(refused, usable));
-    return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
+    if (added == 0 && !any_held) return base::fail_text(refusal_of_all(state, refused, usable));
+    return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(state, refused));
 }
 
 void resume_jobs_at_start(AppState& state) {
     constexpr int kMostTries = 2;
-    std::vector<QueuedJob> jobs = state.unfinished.outside();
-    const auto is_link = [](const QueuedJob& job) { return !job.path.starts_with('/'); };
-    std::ranges::stable_partition(jobs, [&](const auto& job) {
-        return is_link(job) || base::is_folder(fs::path(job.path).parent_path());
-    });
-    for (const QueuedJob& job : jobs) {
-        if (is_link(job)) {
+    for (const QueuedJob& job : state.unfinished.outside()) {
+        if (job.is_arriving) continue;     // the user is quicker than the start
+        if (!job.path.starts_with('/')) {  // a link
             (void)state.links.transcribe_url(job.path, true);
-            continue;
-        }
-        wait_for_disk(job.path);
-        if (job.begun >= kMostTries) {
+        } else if (job.begun >= kMostTries) {  // every start tells it, until the user decides
             hold(state, job.path,
                  {job.action,
                   "программа уже не раз закрывалась, пока работала с этим файлом. Чтобы попробовать ещё раз, "
                   "добавьте его снова"});
-            continue;  // every start tells it, until the user decides
+        } else {
+            // Its job would fail before there is a page to hear of it. A folder that is missing may yet come.
+            const bool can_tell =
+                disk_answers(state, job.path) && base::is_folder(fs::path(job.path).parent_path());
+            // A compression that has begun is in a list of its own.
+            const bool goes_on = !is_in_journal(job.path) && (job.may_replace || !can_tell ||
+                                                              !hold_if_needed(state, job.path, job.action));
+            state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
+            if (goes_on) queue_job(state, job, "resume");
         }
-        // A compression that has begun is in a list of its own.
-        if (!is_in_journal(job.path) && (job.may_replace || !hold_if_needed(state, job.path, job.action)))
-            queue_job(state, job, "resume");
-        state.unfinished.drop_outside(job.path);
     }
     state.unfinished.save(state.queue);
 }
@@ -278,7 +286,7 @@ std::string cancel_job(AppState& state, const std::string& key) {
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action) {
     auto held = state.held.take(file);
-    if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
+    if (!is_media(state, file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;
     QueuedJob job{.path = file, .action = action, .batch = {}, .may_replace = replace};

@@ -432,6 +432,12 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
     return plan;
 }
 
+std::string switched_action(const base::Json& settings) {
+    const Plan plan = plan_of({}, settings);
+    if (!plan.compress) return "transcribe";
+    return plan.recognise ? "both" : fmt::format("compress_{}", plan.height);
+}
+
 models::ComponentMask components_for(const Plan& plan) {
     return models::kConverter | (plan.recognise ? models::kSpeechModel : 0) |
            (plan.separate ? models::kSpeakerModels : 0);

@@ -16,6 +16,8 @@ struct Plan {
     std::string record;        // the id of the file's, from before the job began; "" at the first time
 };
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
+// What the switches ask for now, for a file that may have to wait while they are set for the next one.
+std::string switched_action(const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);
 
 // Carries the plan out and answers the payload of "job:done"; null when the user has deleted the record.

@@ -77,11 +77,10 @@ std::vector<JournalEntry> unfinished_copies(const base::Json& settings) {
     return found;
 }
 
-// The source is reserved.
-void resume(AppState& state, const JournalEntry& entry) {
+void resume(AppState& state, const JournalEntry& entry, JobQueue::Reservation reserved) {
     wait_for_disk(entry.source);
     base::remove_quietly(entry.part);
-    state.queue.release(entry.source);
+    reserved.reset();
     if (!base::is_regular_file(entry.source)) return remove_from_journal(entry.source);
     add_to_journal(
         {entry.source, entry.height});  // the entry lives until the job ends: another crash loses nothing
@@ -111,15 +110,16 @@ bool is_in_journal(const fs::path& source) {
 }
 
 void resume_compressions_at_start(AppState& state) {
-    auto entries = read_journal();
-    for (JournalEntry& found : unfinished_copies(config::load())) {
-        bool known = std::ranges::any_of(
-            entries, [&](const JournalEntry& entry) { return entry.source == found.source; });
-        if (!known) entries.push_back(std::move(found));
-    }
-    // The user may have been quicker: then the part is being written anew.
-    std::erase_if(entries, [&](const JournalEntry& entry) { return !state.queue.reserve(entry.source); });
-    for (const JournalEntry& entry : entries) resume(state, entry);
+    // None waits for another one's disk. Where the file is in work already its part is being written anew.
+    const auto resume_all = [&](const std::vector<JournalEntry>& entries) {
+        for (const JournalEntry& entry : entries)
+            if (auto reserved = state.queue.reserve(entry.source))
+                base::run_on_pool([&state, entry, reserved = std::move(reserved)]() mutable {
+                    resume(state, entry, std::move(reserved));
+                });
+    };
+    resume_all(read_journal());
+    resume_all(unfinished_copies(config::load()));  // the watched folder may not answer either
 }
 
 }  // namespace pipeline

@@ -135,6 +135,7 @@ struct AppState {
     RecentFiles<Recognised> recognised;
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
+    RecentFiles<bool> unsaved_edits;  // the disk refused them: only the page has them
     SavedVoices voices;
     youtube::LinkJobs links;
     std::atomic<uint64_t> watcher_generation = 0;
@@ -152,7 +153,8 @@ struct AppState {
 // corrected; the page answers with cancel_job, or with regenerate and `replace`.
 void enqueue_job(AppState& state, const fs::path& file, const std::optional<std::string>& action,
                  const std::string& source);
-base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths);
+// For what the switches ask for now; again: what waits for a model, say, goes on as it was asked for.
+base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths, bool again = false);
 void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
 base::Json queue_snapshot(AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""

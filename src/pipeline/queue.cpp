@@ -39,16 +39,15 @@ bool JobQueue::holds_locked(const std::string& path) const {
                                [&](const Running& work) { return same_file(work.job.path, path); });
 }
 
-std::optional<base::CancelFlag> JobQueue::reserve(const std::string& path) {
+JobQueue::Reservation JobQueue::reserve(const std::string& path) {
     std::lock_guard lock(mutex_);
-    if (holds_locked(path)) return std::nullopt;
+    if (holds_locked(path)) return nullptr;
     reserved_.push_back({{.path = path, .action = {}, .batch = {}}, {}});
-    return reserved_.back().cancel;
-}
-
-void JobQueue::release(const std::string& path) {
-    std::lock_guard lock(mutex_);
-    std::erase_if(reserved_, [&](const Running& work) { return work.job.path == path; });
+    return {new base::CancelFlag(reserved_.back().cancel), [this, path](const base::CancelFlag* flag) {
+                delete flag;
+                std::lock_guard lock(mutex_);
+                std::erase_if(reserved_, [&](const Running& work) { return work.job.path == path; });
+            }};
 }
 
 bool JobQueue::holds(const std::string& path) const {
@@ -58,7 +57,32 @@ bool JobQueue::holds(const std::string& path) const {
 
 bool JobQueue::is_busy() const {
     std::lock_guard lock(mutex_);
-    return !waiting_.empty() || (running_ && !running_->cancel.is_set());
+    return next_locked() || (running_ && !running_->cancel.is_set());
+}
+
+bool JobQueue::answers(const std::string& path, const std::function<void()>& look) {
+    constexpr std::chrono::seconds kPatience{5};
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    std::unique_lock lock(mutex_);
+    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now() + kPatience);
+    const auto end = question->second;
+    if (is_new)
+        base::run_on_pool([this, folder, look] {
+            base::run_guarded("kv-pool", look);
+            std::lock_guard lock(mutex_);
+            asked_.erase(folder);
+            changed_.notify_all();
+        });
+    return changed_.wait_until(lock, end, [&] { return !asked_.contains(folder); });
+}
+
+const QueuedJob* JobQueue::next_locked() const {
+    const auto now = std::chrono::steady_clock::now();
+    auto next = std::ranges::find_if(waiting_, [&](const QueuedJob& job) {
+        auto question = asked_.find(std::filesystem::path(job.path).parent_path());
+        return question == asked_.end() || now < question->second;
+    });
+    return next == waiting_.end() ? nullptr : &*next;
 }
 
 JobQueue::Snapshot JobQueue::snapshot() const {
@@ -95,25 +119,28 @@ bool JobQueue::cancel_running(const std::string& path, const std::function<void(
 std::optional<QueuedJob> JobQueue::wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock) {
     std::unique_lock lock(mutex_);
     const int64_t end = clock.millis() + limit.count();
-    while (waiting_.empty()) {
+    const QueuedJob* next = nullptr;
+    while (!(next = next_locked())) {
         const int64_t left = end - clock.millis();
         if (left <= 0) return std::nullopt;
         changed_.wait_for(lock, std::chrono::milliseconds(left));
     }
-    return waiting_.front();
+    return *next;
 }
 
 QueuedJob JobQueue::wait_for_job() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !waiting_.empty(); });
-    return waiting_.front();
+    const QueuedJob* next = nullptr;
+    changed_.wait(lock, [&] { return next = next_locked(); });
+    return *next;
 }
 
 std::optional<base::CancelFlag> JobQueue::start(const QueuedJob& job) {
     std::lock_guard lock(mutex_);
-    if (waiting_.empty() || waiting_.front().number != job.number) return std::nullopt;
-    running_ = Running{std::move(waiting_.front()), {}};
-    waiting_.pop_front();
+    auto found = std::ranges::find(waiting_, job.number, &QueuedJob::number);
+    if (found == waiting_.end()) return std::nullopt;
+    running_ = Running{std::move(*found), {}};
+    waiting_.erase(found);
     ++running_->job.begun;
     return running_->cancel;
 }

@@ -4,7 +4,10 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <filesystem>
 #include <functional>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -25,10 +28,12 @@ struct QueuedJob {
     bool may_replace = false;      // the user knows that his corrections go
     int64_t begun = 0;             // how often, the program's earlier runs included
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
+    bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue
 };
 
-// The files that wait and the one that is worked on. From any thread; no call waits for files or the network.
+// The files that wait and the one that is worked on. From any thread; only `answers` waits for files, and not
+// long.
 class JobQueue {
 public:
     // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so
@@ -36,10 +41,17 @@ public:
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
                std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;
-    // Keeps a file that neither waits nor runs for work outside the queue. Nothing: it is taken.
-    std::optional<base::CancelFlag> reserve(const std::string& path);
-    void release(const std::string& path);
-    bool is_busy() const;  // something waits, or runs and wasn't called off
+    // Keeps a file that neither waits nor runs for work outside the queue, as long as this lives. Null: it is
+    // taken.
+    using Reservation = std::shared_ptr<const base::CancelFlag>;
+    Reservation reserve(const std::string& path);
+    // Something waits that can begin, or runs and wasn't called off.
+    bool is_busy() const;
+
+    // Whether the file's folder answers to a look at it. Who asks a network drive without its network, say,
+    // hangs with it: so that is done on a thread apart, and waited for only a moment. Until such a folder
+    // answers nobody waits for it again, and its jobs stand behind all others.
+    bool answers(const std::string& path, const std::function<void()>& look);
 
     struct Snapshot {
         std::optional<QueuedJob> running;
@@ -53,10 +65,10 @@ public:
     bool drop_waiting(const std::string& path);
     bool cancel_running(const std::string& path, const std::function<void()>& announce);
 
-    // For the worker. The front job stays in the queue until it starts; nothing when none came in time.
+    // For the worker. The next job stays in the queue until it starts; nothing when none came in time.
     std::optional<QueuedJob> wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock);
     QueuedJob wait_for_job();
-    // Makes the job the running one; nothing when it isn't the first in the queue any more.
+    // Makes the job the running one; nothing when it isn't in the queue any more.
     std::optional<base::CancelFlag> start(const QueuedJob& job);
     // What is left to do of the running job should the program end now; nothing: its result is saved.
     void set_rest(const std::optional<std::string>& action);
@@ -71,12 +83,15 @@ private:
         base::CancelFlag cancel;
     };
     bool holds_locked(const std::string& path) const;
+    const QueuedJob* next_locked() const;  // null: none can begin
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
     std::vector<Running> reserved_;
+    // Folders that are being looked at, and until when that is waited for.
+    std::map<std::filesystem::path, std::chrono::steady_clock::time_point> asked_;
     uint64_t last_number_ = 0;
 };
 

@@ -95,9 +95,9 @@ void add_copy(base::Json& record, const Compressed& copy) {
 
 }  // namespace
 
-bool is_corrected(const std::string& key) {
-    auto record = record_files::load_transcript(key);
-    return record && is_corrected(*record);
+bool is_corrected(const AppState& state, const std::string& file) {
+    auto record = record_files::load_transcript(file);
+    return record && (is_corrected(*record) || state.unsaved_edits.get(file));
 }
 
 bool is_corrected(const base::Json& record) {
@@ -185,6 +185,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_unsettled_video(record, stored);
     auto written = write_record(std::move(record), transcript.is_first);
     if (!written) return written;
+    state.unsaved_edits.take(key);
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});
     if (base::json_string(*written, "kind") == "call") state.emit("history:added", *written);
@@ -246,30 +247,27 @@ void write_words(const std::string& key, const Recognised& recognised) {
     if (!written) base::log_warn("слова не записаны на диск: {}", written.error().text);
 }
 
-std::optional<Recognised> read_words(const std::string& key) {
+std::shared_ptr<const Recognised> known_words(const AppState& state, const std::string& key) {
+    if (auto known = state.recognised.get(key)) return known;
     constexpr auto kKeptFor = std::chrono::days(10);
     const fs::path file = record_files::words_path(key);
     if (base::age_of(file) > kKeptFor) {
         base::remove_quietly(file);
-        return std::nullopt;
+        return nullptr;
     }
     auto document = record_files::read_json_or_none(file);
-    if (!document || base::json_string(*document, "key") != key) return std::nullopt;
+    if (!document || base::json_string(*document, "key") != key) return nullptr;
     Recognised recognised{.words = words_in(base::json_member(*document, "words")),
                           .duration_sec = static_cast<float>(base::json_double(*document, "duration_sec")),
                           .voices = {}};
-    if (recognised.words.empty()) return std::nullopt;
+    if (recognised.words.empty()) return nullptr;
     base::log_info("слова подняты с диска: {}", key);
-    return recognised;
+    return std::make_shared<const Recognised>(std::move(recognised));
 }
 
 Lines heard_words(const AppState& state, const std::string& file) {
-    auto recognised = state.recognised.get(file);
-    if (!recognised)
-        if (auto stored = read_words(file))
-            recognised = std::make_shared<const Recognised>(std::move(*stored));
     Lines words;
-    if (recognised)
+    if (const auto recognised = known_words(state, file))
         for (const asr::AsrSegment& word : recognised->words)
             words.push_back({word.start, word.end, word.text, std::nullopt});
     std::ranges::stable_sort(words, {}, &record_files::Utterance::start);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,15 +22,16 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
                                                          const Compressed& copy, bool was_all);
 
-// The user has corrected the text of the record with the key.
-bool is_corrected(const std::string& key);
+// The user has corrected the text of the file's record, on the disk or only in the page.
+bool is_corrected(const AppState& state, const std::string& file);
 bool is_corrected(const base::Json& record);
 
 base::Json words_json(const asr::Segments& words);  // for pages and files
 asr::Segments words_in(const base::Json& list);     // what that wrote
 // So that the speakers can be told apart anew after a restart.
 void write_words(const std::string& key, const Recognised& recognised);
-std::optional<Recognised> read_words(const std::string& key);
+// From memory or the disk; null once they are forgotten.
+std::shared_ptr<const Recognised> known_words(const AppState& state, const std::string& key);
 
 std::vector<std::string> names_in(const base::Json& record);
 bool has_speakers(const base::Json& record);

@@ -88,11 +88,8 @@ base::Json text_of(const std::string& file) {
 
 // before: the record's lines when the user asked.
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
-                                      Count count, const base::Json& before, const base::CancelFlag& cancel) {
-    auto known = state.recognised.get(file);
-    if (!known)
-        return base::fail("данные распознавания этой записи не загружены — нужна полная перегенерация");
-    Recognised recognised = *known;
+                                      Recognised recognised, Count count, const base::Json& before,
+                                      const base::CancelFlag& cancel) {
     if (!recognised.voices) {  // the words came from the disk
         auto voices = hear_voices(state, events, cancel);
         if (!voices) return base::pass(voices);
@@ -112,18 +109,18 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
                 count);
 }
 
-// The file is reserved. It is free again before the report: the page may act on the record at once.
-void relabel_in_background(AppState& state, const std::string& file, Count count, const base::Json& before,
-                           const base::CancelFlag& cancel) {
+void relabel_in_background(AppState& state, const std::string& file, const Recognised& recognised,
+                           Count count, const base::Json& before, JobQueue::Reservation reserved) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
     events.stage("speakers", 0);
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
     base::Result<base::Json> done = base::fail_text(base::kInternalError);
-    base::run_guarded("kv-rediarize",
-                      [&] { done = relabel_file(state, file, events, count, before, cancel); });
-    state.queue.release(file);
+    base::run_guarded("kv-rediarize", [&] {
+        done = relabel_file(state, file, events, recognised, count, before, *reserved);
+    });
+    reserved.reset();  // before the report: the page may act on the record at once
     if (done)
         events.send("job:done", std::move(*done));
     else if (done.error().cancelled())
@@ -137,19 +134,18 @@ void relabel_in_background(AppState& state, const std::string& file, Count count
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     std::error_code unknown;
+    if (!disk_answers(state, file)) return base::fail("диск с исходным файлом не отвечает");
     if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
-    auto cancel = state.queue.reserve(file);
-    if (!cancel) return base::fail("{}", kBusy);
-    base::ScopeGuard end([&] { state.queue.release(file); });
+    auto reserved = state.queue.reserve(file);
+    if (!reserved) return base::fail("{}", kBusy);
     Count count =
         wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 
     if (auto call = voices_of_call(file); call && !(count.value_or(0) >= 2 && is_one_room(call->phrases))) {
         auto done = relabel_call(state, file, std::move(*call), count);
         if (!done) return base::pass(done);
-        end.dismiss();
-        state.queue.release(file);
+        reserved.reset();
         Events(state, file).send("job:done", std::move(*done));
         return false;
     }
@@ -157,20 +153,18 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         return base::fail("файл ещё записывается — попробуйте чуть позже");
     // The words would get the voices of another recording.
     if (auto apart = find_own_record(state, file); !apart) return base::pass(apart);
-    if (!state.recognised.get(file))
-        if (auto words = read_words(file)) state.recognised.put(file, std::move(*words));
-    if (!state.recognised.get(file)) {
-        end.dismiss();
-        state.queue.release(file);
+    auto recognised = known_words(state, file);
+    if (!recognised) {
+        reserved.reset();
         if (auto queued = regenerate(state, file, true, "speakers"); !queued) return base::pass(queued);
         return true;
     }
-    auto started =
-        base::spawn_detached("kv-rediarize", [&state, file, count, before = text_of(file), flag = *cancel] {
-            relabel_in_background(state, file, count, before, flag);
+    auto started = base::spawn_detached(
+        "kv-rediarize",
+        [&state, file, recognised, count, before = text_of(file), reserved = std::move(reserved)]() mutable {
+            relabel_in_background(state, file, *recognised, count, before, std::move(reserved));
         });
     if (!started) return base::pass(started);
-    end.dismiss();
     return false;
 }
 

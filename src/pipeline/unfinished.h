@@ -18,8 +18,8 @@ public:
     // The program ends as it should; the running job isn't to blame.
     void save_before_quit(const JobQueue& queue);
 
-    // Those outside the queue: of the last run, without the models they need, or links whose sound is being
-    // fetched. They stay until they are queued or dropped.
+    // Those outside the queue: of the last run, arriving, without the models they need, or links whose sound
+    // is being fetched. They stay until they are queued or dropped.
     std::vector<QueuedJob> outside();
     std::optional<QueuedJob> find_outside(const std::string& path);
     void add_outside(QueuedJob job);

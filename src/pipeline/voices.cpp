@@ -255,7 +255,11 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
     const std::vector<std::string> before = names_in(record);
     if (names != before) state.names_before.put(file, before);
     auto saved = save();
-    if (!saved) return base::pass(saved);
+    if (!saved) {
+        state.unsaved_edits.put(file, true);
+        return base::pass(saved);
+    }
+    state.unsaved_edits.take(file);
     refresh_copies(state, *saved);
     if (!known) return {};
 

@@ -58,7 +58,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
 
 // True when the user has corrected the record while its file waited: the job becomes a question.
 bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
-    if (job.may_replace || !plan.recognise || !is_corrected(job.path)) return false;
+    if (job.may_replace || !plan.recognise || !is_corrected(state, job.path)) return false;
     if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
     return true;
 }
@@ -98,6 +98,11 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
+    if (!disk_answers(state, job.path, true)) {
+        base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
+        return Events(state, job.path)
+            .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));
+    }
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;

@@ -83,6 +83,9 @@ void toggle_maximise_window(const std::string& label);
 void focus_window(const std::string& label);   // raises it and takes the focus, even a panel
 void raise_window(const std::string& label);   // in front, without the focus
 void request_close(const std::string& label);  // asks close_requested, as the window's own button does
+// The page hears F20 let go behind all keys that are still on their way to it. Nothing acts on that, and no
+// input method takes it for a part of what is being composed.
+void release_last_key(const std::string& label);
 void destroy_window(const std::string& label);
 bool window_visible(const std::string& label);
 bool window_maximised(const std::string& label);

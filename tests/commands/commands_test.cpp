@@ -103,7 +103,8 @@ TEST_F(DispatcherTest, ArgumentsReachHandlersAndAnswersThePage) {
     });
     bind("reset_config", [] {});
     bind("history_list", [] { return commands::JsonText{"[1, 2]"}; });
-    bind("enqueue_paths", [](const std::vector<std::string>& paths) { return paths.size(); });
+    bind("enqueue_paths",
+         [](const std::vector<std::string>& paths, std::optional<bool>) { return paths.size(); });
     bind("ui_close_pending", [] { return std::optional<uint64_t>(); });
     EXPECT_ANY_THROW(bind.require_all());
     commands::Dispatcher dispatcher(std::move(bind));

@@ -36,6 +36,15 @@ const press = (app, label) => until(() => app.evaluate(`(() => {
   return !!button;
 })()`).catch(() => false), label);
 
+async function placeOf(app, selector) {
+  const [x, y] = await until(() => app.evaluate(`(() => {
+    const place = document.querySelector('${selector}')?.getBoundingClientRect();
+    return document.hasFocus() && place?.width && [place.x + 2, place.y + place.height / 2];
+  })()`), selector);
+  return ['--window', windowNamed('Korvel').split('\n')[0], Math.round(x), Math.round(y)];
+}
+const clickOn = async (app, selector, button) => xdotool('mousemove', ...await placeOf(app, selector), 'click', button);
+
 async function correct(app, text) {
   const { key, names, utterances } = await stored(app);
   await app.call('update_history', { key, names, utterances: [{ ...utterances[0], text }, ...utterances.slice(1)] });
@@ -141,15 +150,38 @@ test('the last words count, however the line is left', async (t) => {
   assert.equal(await firstLine(next), text);
 });
 
+test('what a busy page has not heard yet when its window is closed is saved, too', async (t) => {
+  let { app } = await withRecord(t);
+  for (const closedBy of ['desktop', 'button']) {
+    await press(app, 'История');
+    await press(app, 'talk.wav');
+    await press(app, 'По репликам');
+    const button = await placeOf(app, '[aria-label="Закрыть окно"]');
+    const text = `${await firstLine(app)} ${closedBy}`;
+    await until(() => app.evaluate(`(() => {
+      const line = document.querySelector('[data-idx="0"] p');
+      if (!line) return false;
+      line.focus();
+      getSelection().selectAllChildren(line);
+      getSelection().collapseToEnd();
+      const work = () => {
+        for (const end = performance.now() + 200; performance.now() < end;);
+        setTimeout(work);
+      };
+      setTimeout(work);
+      return true;
+    })()`), 'the line');
+    xdotool('type', '--delay', 10, ` ${closedBy}`);
+    if (closedBy === 'button') xdotool('mousemove', ...button, 'click', 1);
+    else await app.pressClose();
+    await app.ended();
+    app = await Korvel.start(t, { home: app.home, env });
+    assert.equal(await firstLine(app), text);
+  }
+});
+
 test("the mouse's wheel pastes what was selected last, as one paragraph, and keys after a click elsewhere write nothing", async (t) => {
   const { app } = await withRecord(t);
-  const clickOn = async (selector, button) => {
-    const [x, y] = await until(() => app.evaluate(`(() => {
-      const place = document.querySelector('${selector}')?.getBoundingClientRect();
-      return document.hasFocus() && place?.width && [place.x + 2, place.y + place.height / 2];
-    })()`), selector);
-    xdotool('mousemove', '--window', windowNamed('Korvel').split('\n')[0], Math.round(x), Math.round(y), 'click', button);
-  };
   await press(app, 'История');
   await press(app, 'talk.wav');
   await press(app, 'По репликам');
@@ -157,15 +189,15 @@ test("the mouse's wheel pastes what was selected last, as one paragraph, and key
   const hold = (selection, input) => execFileSync('xclip', ['-selection', selection], { input, stdio: ['pipe', 'ignore', 'ignore'] });
   hold('clipboard', 'copied');
   hold('primary', 'selected\nlast ');
-  await clickOn('[data-idx="0"] p', 2);
+  await clickOn(app, '[data-idx="0"] p', 2);
   await until(async () => await firstLine(app) !== text, 'the pasted text');
   assert.equal(await firstLine(app), `selected last ${text}`);
 
-  await clickOn('[aria-label="Главная"]', 1);
+  await clickOn(app, '[aria-label="Главная"]', 1);
   await until(() => app.evaluate("document.activeElement.ariaLabel === 'Главная'"), 'the button');
   xdotool('key', 'ctrl+c');
   xdotool('key', 'x', 'BackSpace', 'Delete');
-  await clickOn('[aria-label="Ссылка"]', 1);
+  await clickOn(app, '[aria-label="Ссылка"]', 1);
   xdotool('key', 'y');
   await until(() => app.evaluate("document.activeElement.value === 'y'"), 'the last key');
   assert.equal(await app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent"), `selected last ${text}`);

@@ -207,8 +207,7 @@ test('what lies on a disk that is mounted only after the login goes on, too', as
   const next = await start(t, { home: app.home, page: false });
   await until(() => /диска ещё нет.*\.wav/.test(next.log()), 'the program to miss the disk');
   renameSync(`${disk}-image`, disk);
-  assert.equal((await next.event('job:done')).payload.key, there);
-  for (const file of [sound, video]) await next.event('job:done', ({ key }) => key === file);
+  for (const file of [there, sound, video]) await next.event('job:done', ({ key }) => key === file);
   assert.ok(existsSync(join(disk, 'V_compressed.mp4')));
 });
 
@@ -261,7 +260,8 @@ test('a folder that is taken away in the middle costs no transcript', async (t) 
   renameSync(join(app.home, 'media'), join(app.home, 'elsewhere'));
   assertLines((await app.event('job:done')).payload.utterances, A_LINES);
   await app.event('job:log', ({ message, warning }) => warning && /^Сжатие не удалось: .*исходный файл не найден/.test(message));
-  assert.ok(!app.exists('compressing.json') || app.read('compressing.json') === '[]');  // it may have gone before the list had it
+  // It may have been taken away before anything was begun.
+  if (app.exists('compressing.json')) assert.deepEqual(JSON.parse(app.read('compressing.json')), []);
 });
 
 /** Ends the program and everything it started, as a power cut would. */

@@ -149,7 +149,7 @@ test('an old record keeps its speakers while the models that tell them apart are
 
   Object.assign(hosted, speakers.files);
   assert.deepEqual((await app.call('queue_snapshot')).lacks_models, [file]);
-  await app.call('enqueue_paths', { paths: [file] });  // as the page does when it opens, and when a model has come
+  await app.call('enqueue_paths', { paths: [file], again: true });  // as the page does when it opens, and when a model has come
   assert.equal((await app.event('job:done')).payload.names.length, 2);
   assert.deepEqual(readdirSync(vault), []);
 });

@@ -326,7 +326,7 @@ TEST_F(Jobs, AResumedCompressionLeavesAFileInWorkAlone) {
     write(part, "being written");
     write(data / "compressing.json",
           fmt::format(R"([{{"src":"{}","part":"{}","height":720}}])", source.native(), part.native()));
-    ASSERT_TRUE(state.queue.reserve(source));
+    const auto in_work = state.queue.reserve(source);
     resume_compressions_at_start(state);
     EXPECT_TRUE(base::is_regular_file(part));
     EXPECT_TRUE(state.queue.snapshot().waiting.empty());

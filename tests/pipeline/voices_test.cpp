@@ -1,4 +1,5 @@
 // What becomes of speakers and saved voices when records change.
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -511,9 +512,9 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     std::filesystem::copy(file, copy);
     EXPECT_FALSE(*find_own_record(state, copy)) << "the first one still holds it";
     std::filesystem::rename(file, renamed);
-    ASSERT_TRUE(state.queue.reserve(file));
+    auto in_work = state.queue.reserve(file);
     EXPECT_FALSE(*find_own_record(state, renamed)) << "somebody works on it";
-    state.queue.release(file);
+    in_work.reset();
     EXPECT_TRUE(*find_own_record(state, renamed));
     EXPECT_EQ(record_files::record_id(renamed), record);
     EXPECT_TRUE(state.speaker_centroids.get(renamed));
@@ -584,6 +585,59 @@ TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
     copy << sound.substr(1000);
     copy.close();
     EXPECT_EQ(event("job:cancelled")["key"], file);
+}
+
+TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOthers) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string far = home / "far/a.wav", near = home / "near/b.wav", list = data / "queue.json";
+    for (const std::string& file : {far, near}) write(file, read(kSpeech));
+    base::Fd lease(::open(far.c_str(), O_RDWR | O_CLOEXEC));  // until that ends, who opens the file waits
+    ::fcntl(lease.get(), F_SETSIG, SIGURG);
+    ASSERT_EQ(::fcntl(lease.get(), F_SETLEASE, F_WRLCK), 0);
+
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        if (name == "job:queued") {
+            EXPECT_THAT(read(list), testing::HasSubstr(payload["key"])) << "before its disk was waited for";
+        }
+        events->send({name, payload});
+    });
+    ASSERT_TRUE(enqueue_paths(own, {far, near}));
+    EXPECT_EQ(event("job:done")["key"], near);
+    EXPECT_THAT(read(list), testing::HasSubstr(far));
+    lease.reset();
+    EXPECT_EQ(event("job:done")["key"], far);
+}
+
+TEST_F(VoicesTest, AWaitingFileIsForWhatItWasGivenForLast) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string first = home / "a.wav", second = home / "b.wav";
+    for (const std::string& file : {first, second}) write(file, read(kSpeech));
+    state.unfinished.add_outside({.path = second, .action = "compress_720", .batch = {}});
+    std::ofstream copying(first, std::ios::app);  // the queue waits for the end of that
+    ASSERT_TRUE(enqueue_paths(state, {first, second}));
+    ASSERT_NE(event("job:log"), Json());
+    write(data / "config.json", R"({"switches": {"transcription": false, "compression": true}})");
+    copying.close();
+    for (const std::string& file : {first, second}) EXPECT_EQ(event("job:done")["key"], file);
+}
+
+TEST_F(VoicesTest, AFileThatWentWhileTheProgramWasAwayIsToldToTheNextPage) {
+    const std::string gone = home / "gone.wav";
+    state.unfinished.add_outside({.path = gone, .action = "transcribe", .batch = {}});
+    resume_jobs_at_start(state);
+    EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], gone);
+}
+
+TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
+    {
+        const FullDisk full(0);
+        EXPECT_FALSE(save_speakers(state, file, {"Анна"}, [&] {
+            return store::update_saved_transcript(file, {}, {{0, 1, "Привет", 0}}, {"Анна"}, {});
+        }));
+    }
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_EQ(event("job:held")["refusal"], "") << "a question";
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {

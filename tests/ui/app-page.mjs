@@ -74,6 +74,7 @@ function fakeBackEnd(replies) {
     label: 'main',
     async invoke(name, args) {
       calls.push({ name, args: clone(args) });
+      if (name === 'ui_close_keys') window.dispatchEvent(new KeyboardEvent('keyup', { key: 'F20' }));
       if (replies[name]?.hangs) return new Promise(() => {});
       if (replies[name]?.fails) throw replies[name].fails;
       return clone(await replies[name]);

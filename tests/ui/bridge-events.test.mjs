@@ -407,7 +407,7 @@ test('the start reads settings, queue and an early close; a failure says so', as
     await emit(['job:stage', { key: '/m/1', stage: 'compress', pct: 0.5 }]);
     const [[{ status, stage, transcript }]] = await state('jobs');
     assert.deepEqual([status, stage, transcript?.[0].text], ['processing', 'labeled', '1']);
-    assert.deepEqual([await named('ui_close_ready'), await named('enqueue_paths')], [[{ requestId: 7 }], [{ paths: ['/m/3'] }]]);
+    assert.deepEqual([await named('ui_close_ready'), await named('enqueue_paths')], [[{ requestId: 7 }], [{ paths: ['/m/3'], again: true }]]);
     assert.deepEqual(await named('set_config_value'), [{ key: 'ui.notes_seen', value: NOTES_SEEN }]);
     assert.deepEqual(await named('download_models'), []);
     await page.getByRole('dialog', { name: 'Что нового' }).waitFor();

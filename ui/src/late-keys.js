@@ -48,6 +48,17 @@ function onKey(e) {
   goTo(press.place);
 }
 
+/** Resolves when the keys that were pressed so far have come: the program is asked to let go of one more behind them. */
+export const lastKeys = (releaseOneMore) => new Promise((resolve) => {
+  window.addEventListener('keyup', function onKeyUp({ key }) {
+    if (key !== 'F20') return;
+    window.removeEventListener('keyup', onKeyUp, true);
+    comeBack();
+    resolve();
+  }, true);
+  releaseOneMore();
+});
+
 export function keepKeysInOrder() {
   window.addEventListener('pointerdown', onPress, true);
   window.addEventListener('keydown', onKey, true);

@@ -302,6 +302,19 @@ void request_close(const std::string& label) {
     if (!events().close_requested || events().close_requested(label)) destroy_window(label);
 }
 
+void release_last_key(const std::string& label) {
+    Window* window = native::find_window(label);
+    if (!window || !window->view) return;
+    GdkWindow* gdk = gtk_widget_get_window(GTK_WIDGET(window->view));
+    GdkEvent* event = gdk_event_new(GDK_KEY_RELEASE);
+    event->key.window = GDK_WINDOW(g_object_ref(gdk));
+    event->key.keyval = GDK_KEY_F20;
+    gdk_event_set_device(event,
+                         gdk_seat_get_keyboard(gdk_display_get_default_seat(gdk_window_get_display(gdk))));
+    gtk_widget_event(GTK_WIDGET(window->view), event);
+    gdk_event_free(event);
+}
+
 void destroy_window(const std::string& label) {
     auto found = windows().find(label);
     if (found == windows().end()) return;

@@ -181,7 +181,7 @@ export const history = {
   /** A job begins anew with its own stages, which needn't be those that are switched on now. A text that is saved stays. */
   retryActiveJob() {
     const row = this.activeJob();
-    if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id]);
+    if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id], true);
     if (row?.onlySpeakers) return this.rebuildLines(row.id);
     const smaller = `compress_${this.qualityHeight()}`;
     const action = { compress: smaller, both: row?.textSaved ? smaller : 'both' }[row?.mode];

@@ -2,10 +2,11 @@
 // the answer to the back end when the window is about to close.
 import { hasUnsavedEdit, isRunning, matchesJobKey, recordId } from '../backend/rows.js';
 import { errorText, plural } from '../format.js';
+import { lastKeys } from '../late-keys.js';
 
 const CLOSE_SAVE_TIMEOUT_MS = 30000;
 const HEARTBEAT_MS = 1500;
-const KEY_PAUSE_MS = 150;
+const LAST_KEYS_TIMEOUT_MS = 10000;
 const DRAFT = 'draft:';
 
 /** The journal lives in the web view's local storage; without it the write to disk still runs. */
@@ -52,20 +53,6 @@ export function draftTranscript(row, draft) {
   });
   return changed ? transcript : null;
 }
-
-/** Resolves once no key has come for a moment: those pressed right before the window closes are still on their way. */
-const lastKeys = () => new Promise((resolve) => {
-  const end = new AbortController();
-  const finish = () => {
-    end.abort();
-    resolve();
-  };
-  let timer = setTimeout(finish, KEY_PAUSE_MS);
-  window.addEventListener('keydown', () => {
-    clearTimeout(timer);
-    timer = setTimeout(finish, KEY_PAUSE_MS);
-  }, { capture: true, signal: end.signal });
-});
 
 const within = (promise, ms, message) => {
   let timer;
@@ -234,7 +221,8 @@ export const saving = {
       this._closingRequest = null;
       this.setState({ closing: false });
     };
-    if (document.activeElement?.matches('input, textarea, [contenteditable]')) await lastKeys();
+    // They are on their way for as long as the page is busy.
+    await within(lastKeys(() => this.backend.invoke('ui_close_keys').catch(() => {})), LAST_KEYS_TIMEOUT_MS).catch(() => {});
     // Leaving the field commits what is being typed in it.
     document.activeElement?.blur?.();
     this.setState({ closing: true });

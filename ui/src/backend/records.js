@@ -40,13 +40,14 @@ const linkKey = (text) => (URL.canParse(text) ? new URL(text).href : text);
 export const recordMethods = {
   // ---- queue and links ---------------------------------------------------------------------
 
-  enqueue(paths) {
-    return this.loudly('enqueue_paths', { paths });
+  /** For what the home switch says; again: what waited for a model goes on as it was asked for. */
+  enqueue(paths, again) {
+    return this.loudly('enqueue_paths', { paths, again });
   },
   /** Files that failed for want of a model, now that one has come. */
   resumeWaitingFiles() {
     const waiting = this.app.state.jobs.filter(waitsForModels);
-    if (waiting.length) this.enqueue(waiting.map(mediaFile));
+    if (waiting.length) this.enqueue(waiting.map(mediaFile), true);
   },
   cancelJob(id) {
     return this.invoke('cancel_job', { file: id }).catch(() => '');

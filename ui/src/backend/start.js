@@ -57,7 +57,7 @@ export const startMethods = {
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
       (pending || []).forEach((job) => add(job, { status: 'queued' }));
       (held || []).forEach((file) => this.onHeld(file));
-      if (waiting) this.quietly('enqueue_paths', { paths: waiting });  // the models may have come while there was no page
+      if (waiting) this.quietly('enqueue_paths', { paths: waiting, again: true });  // the models may have come while there was no page
     } catch {
       // Their next events make the rows.
     }
