@@ -43,4 +43,12 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
     }
 }
 
+fs::path linked_file(std::string_view argument) {
+    if (!argument.starts_with(kScheme)) return argument;
+    fs::path file = argument.substr(kScheme.size());
+    std::error_code is_none;
+    for (fs::path next = file; !is_none; next = fs::read_symlink(file, is_none)) file = next;
+    return file;
+}
+
 }  // namespace base

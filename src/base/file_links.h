@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace base {
@@ -20,5 +21,8 @@ public:
 private:
     std::vector<std::filesystem::path> links_;
 };
+
+// For a child that writes the file anew, or longer than its parent lives: the file itself.
+std::filesystem::path linked_file(std::string_view argument);
 
 }  // namespace base

@@ -145,8 +145,7 @@ Result<Process> Process::start(const ProcessOptions& options) {
     if (all.closed && options.lifetime != Lifetime::own) return fail("программа завершает работу");
     auto child = std::make_shared<Child>();
     ProcessOptions shown = options;
-    // Those may outlive this program, and with it the links.
-    if (options.lifetime != Lifetime::own) child->links.replace_files(shown.arguments);
+    child->links.replace_files(shown.arguments);
     auto pid = launch(program, shown, {input->childs.get(), output->childs.get(), errors->childs.get()});
     if (!pid) return pass(pid);
     child->id = *pid;
