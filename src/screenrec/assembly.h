@@ -48,9 +48,7 @@ Result<fs::path> target_within_reach(const fs::path& target);
 // the target's disk stores no file of that size, the present recordings folder takes it.
 Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 
-// For a recording whose target was written before the program died: makes what is still missing. An error
-// says that the probe gave no answer.
-Result<bool> is_assembled(const RecordingAssembly& recording);
+// For a recording whose target was written before the program died: makes what is still missing.
 Result<fs::path> complete_assembly(const RecordingAssembly& recording);
 
 // ---- The members of a history record from which a later run can assemble it
@@ -67,6 +65,9 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
 // waiting for the next start or another folder; only what can't be read is given up, after three tries.
 Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
+
+// Which file the video is, from right before it gets its name until the record has it.
+inline constexpr const char* kMadeVideo = "video_made";
 
 inline constexpr const char* kWorkingFilesGone = "рабочие файлы ролика не найдены";
 // The pages know it.

@@ -115,6 +115,15 @@ Result<std::optional<CameraTake>> camera_from_entry(const Json& record, const fs
     return std::nullopt;
 }
 
+// The video that an earlier run has finished, if it is still there.
+std::optional<fs::path> made_video(const Json& record) {
+    const Json& made = base::json_member(record, kMadeVideo);
+    const fs::path file = base::json_string(made, "file");
+    const uint64_t size = base::size_of(file);
+    return size > 0 && std::cmp_equal(size, base::json_int(made, "size")) ? std::optional(file)
+                                                                          : std::nullopt;
+}
+
 }  // namespace
 
 Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json& record, const fs::path& base,
@@ -145,7 +154,10 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
 }
 
 Json assembled_fields(const fs::path& video) {
-    return {{"video", base::path_text(video)}, {"video_error", nullptr}, {"video_tries", nullptr}};
+    return {{"video", base::path_text(video)},
+            {"video_error", nullptr},
+            {"video_tries", nullptr},
+            {kMadeVideo, nullptr}};
 }
 
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {
@@ -159,24 +171,23 @@ Json recover_video(const Json& record, const fs::path& base, const fs::path& pla
     auto left = assembly_request_from_entry(record, base, planned);
     if (!left) return failed_assembly_fields(record, planned, left.error());
     std::optional<RecordingAssembly>& recording = *left;
-    const auto reachable = target_within_reach(planned);
-    const fs::path& target = reachable ? *reachable : planned;
+    const std::optional<fs::path> made = made_video(record);
     // The screen's segments are the last to go, so without them there is nothing to finish.
-    if (!recording && base::is_regular_file(target)) return assembled_fields(target);
+    if (!recording && made) return assembled_fields(*made);
     if (!recording) {
         if (auto camera = camera_from_entry(record, base); camera && !*camera) remove_recording_files(base);
         return {{"video", nullptr}, {"video_error", kWorkingFilesGone}};
     }
-    if (!reachable) return failed_assembly_fields(record, planned, reachable.error());
-    recording->target = target;
-    auto assembled = is_assembled(*recording);
-    if (!assembled) return failed_assembly_fields(record, planned, assembled.error());
-    if (*assembled) {
+    if (made) {
+        recording->target = *made;
         recording->one_file = base::json_bool(record, "video_one_file");
         if (auto video = complete_assembly(*recording); !video)
             return failed_assembly_fields(record, planned, video.error());
-        return assembled_fields(target);
+        return assembled_fields(*made);
     }
+    const auto target = target_within_reach(planned);
+    if (!target) return failed_assembly_fields(record, planned, target.error());
+    recording->target = *target;
     auto video = assemble_recording(*recording);
     if (!video) return failed_assembly_fields(record, planned, video.error());
     Json fields = assembled_fields(*video);
