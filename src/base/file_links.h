@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files.h"
+
 namespace base {
 
 // Every account can read the command lines of all. So that the names of the user's files stay his own, a
@@ -20,6 +22,7 @@ public:
 
 private:
     std::vector<std::filesystem::path> links_;
+    std::vector<Fd> found_;
 };
 
 // For a child that writes the file anew, or longer than its parent lives: the file itself.

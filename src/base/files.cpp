@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -63,12 +64,38 @@ std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file
                         cause.text);
 }
 
-Result<std::string> read_file(const fs::path& file, uint64_t limit) {
-    Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!fd) return system_failure();
+Fd find_file(const fs::path& file) {
+    Fd found(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));  // waits for nobody
     struct stat status {};
-    if (::fstat(fd.get(), &status) != 0) return system_failure();
-    if (S_ISDIR(status.st_mode)) return system_failure(EISDIR);
+    if (!found || ::fstat(found.get(), &status) != 0) return {};
+    if (S_ISLNK(status.st_mode) && (status.st_uid == ::getuid() || !is_person(status.st_uid))) {
+        found.reset(::open(file.c_str(), O_PATH | O_CLOEXEC));
+        if (!found || ::fstat(found.get(), &status) != 0) return {};
+    }
+    if (S_ISREG(status.st_mode)) return found;
+    errno = S_ISDIR(status.st_mode) ? EISDIR : EPERM;
+    return {};
+}
+
+Fd open_file(const fs::path& file) {
+    const Fd found = find_file(file);
+    return found ? Fd(::open(path_of(found).c_str(), O_RDONLY | O_CLOEXEC)) : Fd();
+}
+
+fs::path path_of(const Fd& opened) {
+    return fmt::format("/proc/{}/fd/{}", ::getpid(), opened.get());
+}
+
+bool is_person(uint32_t account) {
+    // Services may run under numbers that the system gives out anew at each start.
+    constexpr uint32_t kFirst = 1000, kFirstDynamic = 61184, kNobody = 65534;
+    return account >= kFirst && !(account >= kFirstDynamic && account <= kNobody);
+}
+
+Result<std::string> read_file(const fs::path& file, uint64_t limit) {
+    const Fd fd = open_file(file);
+    struct stat status {};
+    if (!fd || ::fstat(fd.get(), &status) != 0) return system_failure();
     if (static_cast<uint64_t>(status.st_size) > limit) return system_failure(EFBIG);
     std::string bytes;
     size_t filled = 0;
@@ -84,6 +111,13 @@ Result<std::string> read_file(const fs::path& file, uint64_t limit) {
     }
     bytes.resize(filled);
     return bytes;
+}
+
+std::string read_start(const fs::path& file, size_t count) {
+    const Fd fd = open_file(file);
+    std::string bytes(count, '\0');
+    const ssize_t there = ::read(fd.get(), bytes.data(), count);
+    return bytes.substr(0, static_cast<size_t>(std::max<ssize_t>(there, 0)));
 }
 
 std::optional<FileStamp> file_stamp(const fs::path& file) {

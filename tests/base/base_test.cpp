@@ -96,6 +96,34 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     fs::remove_all(folder);
 }
 
+TEST(Files, APipeInPlaceOfAFileHoldsNobody) {
+    const fs::path pipe = *user_temp_dir() / ("pipe-" + random_hex(4));
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_FALSE(read_file(pipe));
+    EXPECT_FALSE(sha256_file(pipe));
+    remove_quietly(pipe);
+}
+
+TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
+    const fs::path folder = *user_temp_dir() / ("shared-" + random_hex(4)), secret = folder / "secret";
+    ASSERT_TRUE(write_atomic(secret, "слова"));
+    auto read_by_child = [](const fs::path& file) {
+        return run_process(
+                   {.program = "sh", .arguments = {"-c", R"(cat "${0#file:}")", "file:" + file.native()}})
+            ->output;
+    };
+    for (uid_t owner : {getuid(), 1001u}) {
+        const fs::path link = folder / fmt::format("of {}", owner);
+        fs::create_symlink(secret, link);
+        if (::lchown(link.c_str(), owner, getgid()) != 0) GTEST_SKIP() << "only root can";
+        const std::string expected = owner == getuid() ? "слова" : "";
+        EXPECT_EQ(read_file(link).value_or(""), expected);
+        EXPECT_EQ(read_by_child(link), expected);
+        EXPECT_EQ(copy_via_part(link, folder / "copy").has_value(), !expected.empty());
+    }
+    fs::remove_all(folder);
+}
+
 TEST(Files, WhoTakesOurTemporaryFolderGetsNothingOfOurs) {
     const fs::path folder = *user_temp_dir() / ("taken-" + random_hex(4)), taken = folder / "somebody's";
     fs::create_directories(taken);
