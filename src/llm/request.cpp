@@ -100,11 +100,12 @@ LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const 
     // While the user's server isn't running, another account may listen in its place.
     if (const auto url = base::parse_url(endpoint.base_url);
         url && base::is_loopback(*url) && platform::is_strangers_port(url->port > 0 ? url->port : 80))
-        return std::unexpected(
-            LlmError{.kind = LlmErrorKind::network,
-                     .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
-                                         "компьютера. Текст ей не отправлен",
-                                         url_host(endpoint.base_url))});
+        return std::unexpected(LlmError{
+            .kind = LlmErrorKind::network,
+            .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
+                                "компьютера. Текст ей не отправлен. Если это ваш контейнер, запустите "
+                                "сервер в нём от имени root",
+                                url_host(endpoint.base_url))});
     for (int pause : {2, 5, 0}) {
         if (is_set(request.cancel)) break;
         auto response = base::http_send(request);
