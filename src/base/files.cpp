@@ -68,11 +68,14 @@ Fd find_file(const fs::path& file) {
     Fd found(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));  // waits for nobody
     struct stat status {};
     if (!found || ::fstat(found.get(), &status) != 0) return {};
-    if (S_ISLNK(status.st_mode) && (status.st_uid == ::getuid() || !is_person(status.st_uid))) {
+    bool is_allowed = true;
+    if (S_ISLNK(status.st_mode)) {
+        const uid_t linker = status.st_uid;
         found.reset(::open(file.c_str(), O_PATH | O_CLOEXEC));
         if (!found || ::fstat(found.get(), &status) != 0) return {};
+        is_allowed = linker == ::getuid() || !is_person(linker) || linker == status.st_uid;
     }
-    if (S_ISREG(status.st_mode)) return found;
+    if (S_ISREG(status.st_mode) && is_allowed) return found;
     errno = S_ISDIR(status.st_mode) ? EISDIR : EPERM;
     return {};
 }

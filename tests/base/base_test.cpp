@@ -121,6 +121,8 @@ TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
         EXPECT_EQ(read_by_child(link), expected);
         EXPECT_EQ(copy_via_part(link, folder / "copy").has_value(), !expected.empty());
     }
+    ASSERT_EQ(::chown(secret.c_str(), 1001, getgid()), 0);
+    EXPECT_EQ(read_file(folder / "of 1001").value_or(""), "слова") << "it is his own";
     fs::remove_all(folder);
 }
 
