@@ -50,8 +50,7 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
 fs::path linked_file(std::string_view argument) {
     if (!argument.starts_with(kScheme)) return argument;
     fs::path file = argument.substr(kScheme.size());
-    std::error_code is_none;
-    for (fs::path next = file; !is_none; next = fs::read_symlink(file, is_none)) file = next;
+    for (fs::path next = file; !next.empty(); next = read_link(file)) file = next;
     return file;
 }
 

@@ -216,13 +216,17 @@ std::optional<fs::path> find_program(std::string_view name) {
     return std::nullopt;
 }
 
+fs::path read_link(const fs::path& link) {
+    constexpr std::string_view kReplaced = " (deleted)";
+    std::error_code is_none;
+    std::string target = fs::read_symlink(link, is_none);
+    if (target.ends_with(kReplaced)) target.resize(target.size() - kReplaced.size());
+    return target;
+}
+
 fs::path own_program() {
     static const fs::path* first_seen = [] {
-        std::error_code ignored;
-        std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
-        constexpr std::string_view deleted = " (deleted)";
-        if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
-        fs::path program = text;
+        fs::path program = read_link("/proc/self/exe");
         if (program.extension() == ".bin")
             program.replace_extension();  // in a package, a script stands before it
         return new fs::path(program);

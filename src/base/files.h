@@ -80,6 +80,9 @@ std::string extension(const fs::path& path);  // lower case, without the stop; "
 
 // An executable regular file on the search path; empty and relative entries of PATH are skipped.
 std::optional<fs::path> find_program(std::string_view name);
+// Where it leads; "" without a link. One of the system's to an open file gives the name also when another
+// file has that now.
+fs::path read_link(const fs::path& link);
 fs::path own_program();  // this executable, also after it was replaced on disk
 
 }  // namespace base

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/disk.h"
+#include "base/file_links.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/json.h"
@@ -124,6 +125,17 @@ TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
     ASSERT_EQ(::chown(secret.c_str(), 1001, getgid()), 0);
     EXPECT_EQ(read_file(folder / "of 1001").value_or(""), "слова") << "it is his own";
     fs::remove_all(folder);
+}
+
+TEST(Files, AFileThatIsReplacedWhileItsChildStartsKeepsItsName) {
+    const fs::path file = *user_temp_dir() / ("state-" + random_hex(4));
+    ASSERT_TRUE(write_atomic(file, "old"));
+    std::vector<std::string> arguments = {"file:" + file.native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    ASSERT_TRUE(write_atomic(file, "new"));
+    EXPECT_EQ(linked_file(arguments[0]), file);
+    remove_quietly(file);
 }
 
 TEST(Files, WhoTakesOurTemporaryFolderGetsNothingOfOurs) {
