@@ -1,10 +1,15 @@
 import { spawn } from 'node:child_process';
 
 const HOLD = `
-import fcntl, signal, sys
+import fcntl, signal, sys, time
 signal.signal(signal.SIGIO, lambda *_: print("awaited", flush=True))
 file = open(sys.argv[1], "r+")
-fcntl.fcntl(file, fcntl.F_SETLEASE, fcntl.F_WRLCK)
+while True:
+    try:
+        fcntl.fcntl(file, fcntl.F_SETLEASE, fcntl.F_WRLCK)
+        break
+    except BlockingIOError:  # somebody still reads it
+        time.sleep(0.01)
 print("held", flush=True)
 sys.stdin.read()`;
 
