@@ -150,7 +150,8 @@ private:
     // somebody who recorded the same.
     Result<> note_video(const fs::path& part, const fs::path& video) const {
         auto noted = record_files::modify_history_entry(base::path_text(recording_.base), [&](Json& record) {
-            record[kMadeVideo] = {{"file", base::path_text(video)}, {"size", base::size_of(part)}};
+            record[record_files::kMadeVideo] = {{"file", base::path_text(video)},
+                                                {"size", base::size_of(part)}};
             return true;
         });
         return noted ? Result<>() : base::pass(noted);

@@ -66,9 +66,6 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
 Json assembled_fields(const fs::path& video);
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error);
 
-// Which file the video is, from right before it gets its name until the record has it.
-inline constexpr const char* kMadeVideo = "video_made";
-
 inline constexpr const char* kWorkingFilesGone = "рабочие файлы ролика не найдены";
 // The pages know it.
 inline constexpr const char* kDiskOfSmallFiles = "диск не хранит файлы больше 4 ГБ";

@@ -117,11 +117,8 @@ Result<std::optional<CameraTake>> camera_from_entry(const Json& record, const fs
 
 // The video that an earlier run has finished, if it is still there.
 std::optional<fs::path> made_video(const Json& record) {
-    const Json& made = base::json_member(record, kMadeVideo);
-    const fs::path file = base::json_string(made, "file");
-    const uint64_t size = base::size_of(file);
-    return size > 0 && std::cmp_equal(size, base::json_int(made, "size")) ? std::optional(file)
-                                                                          : std::nullopt;
+    const fs::path file = base::json_string(base::json_member(record, record_files::kMadeVideo), "file");
+    return record_files::has_size_of_video(record, file) ? std::optional(file) : std::nullopt;
 }
 
 }  // namespace
@@ -154,10 +151,7 @@ Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json&
 }
 
 Json assembled_fields(const fs::path& video) {
-    return {{"video", base::path_text(video)},
-            {"video_error", nullptr},
-            {"video_tries", nullptr},
-            {kMadeVideo, nullptr}};
+    return {{"video", base::path_text(video)}, {"video_error", nullptr}, {"video_tries", nullptr}};
 }
 
 Json failed_assembly_fields(const Json& record, const fs::path& target, const base::Error& error) {

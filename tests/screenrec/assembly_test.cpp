@@ -173,7 +173,7 @@ TEST_F(Assembling, InASharedFolderNobodyElseComesNearTheUnfinishedVideo) {
     const bool is_theirs = ::lchown((videos / "s.mp4").c_str(), 1001, 1001) == 0;  // only root can
     EXPECT_NE(extract_audio_tracks(videos / "s.mp4").has_value(), is_theirs);
     Json unmade = record();
-    unmade.erase(kMadeVideo);
+    unmade.erase(record_files::kMadeVideo);
     EXPECT_EQ(recover_video(unmade, recording.base, videos / "s.mp4")["video"],
               (videos / "s (2).mp4").native());
 }
@@ -296,7 +296,7 @@ TEST_F(Assembling, RecoveryKnowsItsVideoFromAnotherPersons) {
     fs::copy(work, home / "spare");
     ASSERT_TRUE(assemble_recording(recording)) << "it stands for theirs";
     ASSERT_TRUE(record_files::modify_history_entry(
-        recording.base.native(), [](Json& stored) { return stored.erase(kMadeVideo) > 0; }));
+        recording.base.native(), [](Json& stored) { return stored.erase(record_files::kMadeVideo) > 0; }));
     for (const char* killed : {"before our video had its name", "after"}) {
         fs::copy(home / "spare", work);
         const fs::path ours = videos / "r (2).mp4";
