@@ -174,7 +174,7 @@ base::Result<> WavWriter::finalize() {
 base::Result<WavReader> WavReader::open(const fs::path& file) {
     WavReader reader;
     reader.file_ = file;
-    reader.fd_.reset(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    reader.fd_ = base::open_file(file);
     if (!reader.fd_) return unreadable(file, base::system_error_text(errno));
     auto offset = find_samples(reader.fd_.get());
     struct stat status {};

@@ -113,8 +113,10 @@ Result<> move_durably(const fs::path& part, const fs::path& target) {
 Result<> copy_via_part(const fs::path& source, const fs::path& target) {
     const fs::path part = fs::path(target) += ".part";
     remove_quietly(part);  // a leftover has its source's permissions and may be read-only
+    const Fd found = find_file(source);
+    if (!found) return system_failure();
     std::error_code failure;
-    fs::copy_file(source, part, failure);
+    fs::copy_file(path_of(found), part, failure);
     auto copied = failure ? system_failure(failure.value()) : move_durably(part, target);
     if (!copied) remove_quietly(part);
     return copied;

@@ -35,12 +35,23 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
         [[maybe_unused]] static const bool cleared = (remove_leavings(*parent / "files", ""), true);
         const fs::path file = argument.substr(kScheme.size());
         const fs::path link = *parent / "files" / unique_temp_name(usual_extension(file));
+        // What is there already is this file, whatever another person puts in its place. What we refuse to
+        // open, the child doesn't find.
+        Fd found = find_file(file);
         std::error_code error;
-        fs::create_symlink(file, link, error);
+        if (found || errno != EPERM) fs::create_symlink(found ? path_of(found) : file, link, error);
         if (error) return;
         links_.push_back(link);
+        found_.push_back(std::move(found));
         argument = std::string(kScheme) + link.native();
     }
+}
+
+fs::path linked_file(std::string_view argument) {
+    if (!argument.starts_with(kScheme)) return argument;
+    fs::path file = argument.substr(kScheme.size());
+    for (fs::path next = file; !next.empty(); next = read_link(file)) file = next;
+    return file;
 }
 
 }  // namespace base

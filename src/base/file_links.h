@@ -2,7 +2,10 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
+
+#include "base/files.h"
 
 namespace base {
 
@@ -19,6 +22,10 @@ public:
 
 private:
     std::vector<std::filesystem::path> links_;
+    std::vector<Fd> found_;
 };
+
+// For a child that writes the file anew, or longer than its parent lives: the file itself.
+std::filesystem::path linked_file(std::string_view argument);
 
 }  // namespace base

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -63,12 +64,41 @@ std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file
                         cause.text);
 }
 
-Result<std::string> read_file(const fs::path& file, uint64_t limit) {
-    Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!fd) return system_failure();
+Fd find_file(const fs::path& file) {
+    Fd found(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));  // waits for nobody
     struct stat status {};
-    if (::fstat(fd.get(), &status) != 0) return system_failure();
-    if (S_ISDIR(status.st_mode)) return system_failure(EISDIR);
+    if (!found || ::fstat(found.get(), &status) != 0) return {};
+    bool is_allowed = true;
+    if (S_ISLNK(status.st_mode)) {
+        const uid_t linker = status.st_uid;
+        found.reset(::open(file.c_str(), O_PATH | O_CLOEXEC));
+        if (!found || ::fstat(found.get(), &status) != 0) return {};
+        is_allowed = linker == ::getuid() || !is_person(linker) || linker == status.st_uid;
+    }
+    if (S_ISREG(status.st_mode) && is_allowed) return found;
+    errno = S_ISDIR(status.st_mode) ? EISDIR : EPERM;
+    return {};
+}
+
+Fd open_file(const fs::path& file) {
+    const Fd found = find_file(file);
+    return found ? Fd(::open(path_of(found).c_str(), O_RDONLY | O_CLOEXEC)) : Fd();
+}
+
+fs::path path_of(const Fd& opened) {
+    return fmt::format("/proc/{}/fd/{}", ::getpid(), opened.get());
+}
+
+bool is_person(uint32_t account) {
+    // Services may run under numbers that the system gives out anew at each start.
+    constexpr uint32_t kFirst = 1000, kFirstDynamic = 61184, kNobody = 65534;
+    return account >= kFirst && !(account >= kFirstDynamic && account <= kNobody);
+}
+
+Result<std::string> read_file(const fs::path& file, uint64_t limit) {
+    const Fd fd = open_file(file);
+    struct stat status {};
+    if (!fd || ::fstat(fd.get(), &status) != 0) return system_failure();
     if (static_cast<uint64_t>(status.st_size) > limit) return system_failure(EFBIG);
     std::string bytes;
     size_t filled = 0;
@@ -84,6 +114,13 @@ Result<std::string> read_file(const fs::path& file, uint64_t limit) {
     }
     bytes.resize(filled);
     return bytes;
+}
+
+std::string read_start(const fs::path& file, size_t count) {
+    const Fd fd = open_file(file);
+    std::string bytes(count, '\0');
+    const ssize_t there = ::read(fd.get(), bytes.data(), count);
+    return bytes.substr(0, static_cast<size_t>(std::max<ssize_t>(there, 0)));
 }
 
 std::optional<FileStamp> file_stamp(const fs::path& file) {
@@ -179,13 +216,17 @@ std::optional<fs::path> find_program(std::string_view name) {
     return std::nullopt;
 }
 
+fs::path read_link(const fs::path& link) {
+    constexpr std::string_view kReplaced = " (deleted)";
+    std::error_code is_none;
+    std::string target = fs::read_symlink(link, is_none);
+    if (target.ends_with(kReplaced)) target.resize(target.size() - kReplaced.size());
+    return target;
+}
+
 fs::path own_program() {
     static const fs::path* first_seen = [] {
-        std::error_code ignored;
-        std::string text = fs::read_symlink("/proc/self/exe", ignored).native();
-        constexpr std::string_view deleted = " (deleted)";
-        if (text.ends_with(deleted)) text.resize(text.size() - deleted.size());
-        fs::path program = text;
+        fs::path program = read_link("/proc/self/exe");
         if (program.extension() == ".bin")
             program.replace_extension();  // in a package, a script stands before it
         return new fs::path(program);

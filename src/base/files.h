@@ -51,7 +51,16 @@ std::unexpected<Error> system_failure(int error_number = errno);
 // sight.
 std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file, const Error& cause);
 
+// In place of the user's files other people may lay pipes, which would hold us for ever, and links to what
+// only he can read. Those are refused; his own links are followed, and those of others to their own files:
+// network drives may know him by another number. errno tells why not.
+Fd find_file(const fs::path& file);  // not to be read itself, but by its path_of
+Fd open_file(const fs::path& file);
+fs::path path_of(const Fd& opened);  // for this program and its children, whoever moves the file
+bool is_person(uint32_t account);    // not the system, nor one of its services
+
 Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);
+std::string read_start(const fs::path& file, size_t count);  // shorter where the file is; "" when unreadable
 Result<> write_all(int fd, std::string_view bytes);
 bool flush(int fd);  // to the disk; some network drives can't at all, and that is no failure
 std::optional<FileStamp> file_stamp(const fs::path& file);  // of regular files, links followed
@@ -71,6 +80,9 @@ std::string extension(const fs::path& path);  // lower case, without the stop; "
 
 // An executable regular file on the search path; empty and relative entries of PATH are skipped.
 std::optional<fs::path> find_program(std::string_view name);
+// Where it leads; "" without a link. One of the system's to an open file gives the name also when another
+// file has that now.
+fs::path read_link(const fs::path& link);
 fs::path own_program();  // this executable, also after it was replaced on disk
 
 }  // namespace base

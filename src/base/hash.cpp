@@ -43,7 +43,7 @@ std::string sha256_hex(std::string_view bytes) {
 }
 
 Result<uint64_t> Sha256::add_file(const std::filesystem::path& file) {
-    Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    const Fd fd = open_file(file);
     if (!fd) return system_failure();
     posix_fadvise(fd.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
     std::vector<char> block(1 << 20);

@@ -140,13 +140,13 @@ Result<Process> Process::start(const ProcessOptions& options) {
     for (auto* ends : {&input, &output, &errors})
         if (!*ends) return pass(*ends);
 
+    auto child = std::make_shared<Child>();
+    ProcessOptions shown = options;
+    child->links.replace_files(shown.arguments);  // may wait for a disk
+
     Registry& all = registry();
     std::lock_guard lock(all.mutex);
     if (all.closed && options.lifetime != Lifetime::own) return fail("программа завершает работу");
-    auto child = std::make_shared<Child>();
-    ProcessOptions shown = options;
-    // Those may outlive this program, and with it the links.
-    if (options.lifetime != Lifetime::own) child->links.replace_files(shown.arguments);
     auto pid = launch(program, shown, {input->childs.get(), output->childs.get(), errors->childs.get()});
     if (!pid) return pass(pid);
     child->id = *pid;

@@ -47,7 +47,7 @@ std::unexpected<base::Error> unreadable(const std::string& path, const std::stri
 
 base::Result<> check_content(const std::string& path) {
     char head[12];
-    base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const base::Fd file = base::open_file(path);
     const ssize_t count = file ? ::read(file.get(), head, sizeof head) : -1;
     if (count < 0) return unreadable(path, base::system_error_text(errno));
     const PictureKind* kind = kind_of(path);

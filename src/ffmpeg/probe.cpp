@@ -1,9 +1,7 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <csignal>
 #include <cstring>
-#include <fstream>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -138,12 +136,12 @@ std::optional<double> stream_duration(const Json& stream) {
 // back to the head leaves a number near the highest there, or none.
 double missing_part(const fs::path& media) {
     constexpr uint32_t kUnknown = 0x7FFFF000;
-    std::array<char, 8> head{};
-    std::ifstream(media, std::ios::binary).read(head.data(), head.size());
-    uint32_t promised;
-    std::memcpy(&promised, head.data() + 4, sizeof promised);
+    uint32_t promised = kUnknown;
+    const std::string head = base::read_start(media, 8);
+    if (head.size() == 8 && head.starts_with("RIFF"))
+        std::memcpy(&promised, head.data() + 4, sizeof promised);
     const uint64_t size = base::size_of(media);
-    if (!std::string_view(head.data(), 4).starts_with("RIFF") || promised >= kUnknown || size == 0) return 1;
+    if (promised >= kUnknown || size == 0) return 1;
     return std::max(static_cast<double>(promised) / static_cast<double>(size), 1.0);
 }
 

@@ -99,7 +99,8 @@ LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const 
         return std::unexpected(
             LlmError{.kind = LlmErrorKind::network,
                      .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
-                                         "компьютера. Текст ей не отправлен",
+                                         "компьютера. Текст ей не отправлен. Если это ваш контейнер, "
+                                         "запустите сервер в нём от имени root",
                                          url_host(endpoint.base_url))});
     constexpr int kPauses[] = {2, 5};  // seconds
     const std::string host = url_host(endpoint.base_url);

@@ -1,8 +1,9 @@
 #include "pipeline/recordings.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 
 #include "base/files.h"
 #include "base/hash.h"
@@ -19,11 +20,11 @@ namespace {
 // is left out, it tells lengths and tags.
 std::string digest_of(const fs::path& file, uint64_t size) {
     constexpr uint64_t kPiece = 4096, kPieces = 16;
-    std::ifstream stream(file, std::ios::binary);
+    const base::Fd opened = base::open_file(file);
     std::string pieces, piece(std::min(size, kPiece), '\0');
     for (uint64_t i = 1; i <= kPieces; ++i) {
-        stream.seekg(static_cast<std::streamoff>((size - piece.size()) * i / kPieces));
-        if (!stream.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return "";
+        const auto place = static_cast<off_t>((size - piece.size()) * i / kPieces);
+        if (::pread(opened.get(), piece.data(), piece.size(), place) != std::ssize(piece)) return "";
         pieces += piece;
     }
     return fmt::format("{:016x}", base::siphash13(pieces));

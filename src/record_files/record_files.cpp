@@ -27,7 +27,7 @@ constexpr const char* kKeptMembers[] = {
     "video_pending", "video_planned",    "video_lead_ms",   "video_segments",
     "video_tries",   "video_one_file",   "mic_live",        "camera_device",
     "camera_size",   "camera_offset_ms", "camera_segments", "video_error",
-    "link",          "mic_mutes"};
+    "link",          "mic_mutes",        "video_made"};
 
 struct Cache {
     std::string key;

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -89,12 +90,18 @@ std::vector<fs::path> companion_files(const fs::path& video) {
     return files;
 }
 
+bool has_size_of_video(const Json& record, const fs::path& file) {
+    const uint64_t size = base::size_of(file);
+    return size > 0 && std::cmp_equal(size, base::json_int(base::json_member(record, kMadeVideo), "size"));
+}
+
 void follow_moved_video(Json& record) {
     static std::mutex one_at_a_time;  // player, menu and editor ask side by side
     const std::string before = base::json_string(record, "video");
     if (before.empty() || base::is_regular_file(before)) return;
     const fs::path moved = recordings_dir(config::load()) / fs::path(before).filename();
-    if (!base::is_regular_file(moved)) return;
+    if (record.contains(kMadeVideo) ? !has_size_of_video(record, moved) : !base::is_regular_file(moved))
+        return;
     std::lock_guard lock(one_at_a_time);
     bring_companions(before, moved);
     record["video"] = base::path_text(moved);

@@ -21,6 +21,11 @@ bool has_companion(const std::filesystem::path& file);
 // Existing or not, also in the places of older recordings.
 std::vector<std::filesystem::path> companion_files(const std::filesystem::path& video);
 
+// The member that tells which file the video is, {"file", "size"}, from right before it gets its name. In a
+// folder of several people another's may be called like it. Older records have none.
+inline constexpr const char* kMadeVideo = "video_made";
+bool has_size_of_video(const base::Json& record, const std::filesystem::path& file);
+
 // The user may have moved the video by hand, from a full disk say, to the folder that is chosen for videos
 // now: the record goes on with it there, and so do its companions. May wait for disks.
 void follow_moved_video(base::Json& record);

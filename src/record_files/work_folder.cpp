@@ -36,10 +36,6 @@ base::Fd open_folder(const fs::path& place) {
     return base::Fd(::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-fs::path way_into(const base::Fd& folder) {
-    return fmt::format("/proc/{}/fd/{}", ::getpid(), folder.get());
-}
-
 base::Fd open_mark(const base::Fd& folder, int flags) {
     return base::Fd(::openat(folder.get(), kMark, flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
@@ -64,13 +60,14 @@ bool remove(const base::Fd& folder, base::Fd mark) {
     mark.reset();
     for (int attempt = 0; attempt < 30; ++attempt) {
         if (attempt > 0) base::sleep_ms(100);
-        for (const fs::path& file : base::entries_of(way_into(folder)))
+        for (const fs::path& file : base::entries_of(base::path_of(folder)))
             if (file.filename() != kMark) base::remove_with_contents(file);
-        if (base::entries_of(way_into(folder)).size() > 1) continue;
+        if (base::entries_of(base::path_of(folder)).size() > 1) continue;
         ::unlinkat(folder.get(), kMark, 0);
         std::error_code unknown;
         // Some drives tell nothing any more about a folder that is gone.
-        if (::rmdir(fs::read_symlink(way_into(folder), unknown).c_str()) == 0 || is_gone(folder)) return true;
+        if (::rmdir(fs::read_symlink(base::path_of(folder), unknown).c_str()) == 0 || is_gone(folder))
+            return true;
     }
     base::log_warn("рабочая папка не удалилась");
     return false;
@@ -93,7 +90,7 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
         ::rmdir(place.c_str());
         return failure;
     }
-    if (!has_owner_of(folder, mark) || base::entries_of(way_into(folder)).size() != 1)
+    if (!has_owner_of(folder, mark) || base::entries_of(base::path_of(folder)).size() != 1)
         return base::fail("рабочую папку подменили");
     ::flock(mark.get(), LOCK_EX | LOCK_NB);
     made.folder_ = std::move(folder);
@@ -106,7 +103,7 @@ WorkFolder::~WorkFolder() {
 }
 
 fs::path WorkFolder::path() const {
-    return way_into(folder_);
+    return base::path_of(folder_);
 }
 
 void remove_abandoned_work() {

@@ -1,8 +1,5 @@
 #include "screenrec/assembly.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 
@@ -25,8 +22,6 @@ namespace {
 
 using record_files::companion_path;
 using record_files::WorkFolder;
-
-constexpr int64_t kOtherLength = 5000;  // ms by which a file differs that isn't this recording's
 
 bool has_camera(const fs::path& video) {
     const CameraCompanions camera = camera_companion_paths(video);
@@ -57,6 +52,7 @@ public:
     Result<fs::path> resume() {
         side_by_side(probes());
         if (auto answered = probed(); !answered) return base::pass(answered);
+        if (auto answered = video_length_ms(recording_.target); !answered) return base::pass(answered);
         return complete(recording_.target);
     }
 
@@ -142,11 +138,23 @@ private:
             if (joined && !burnt && camera_done(place_camera(camera, name)))
                 camera = camera_companion_paths(name).video;
             if (lacks_room_) return base::system_failure(ENOSPC);
+            if (auto noted = note_video(burnt ? both : screen, name); !noted) return base::pass(noted);
             return name;
         });
         if (!video)
             return base::fail_because(video.error(), "ролик не переименовался: {}", video.error().text);
         return video;
+    }
+
+    // By this the next start after a kill knows it. A file that only has its name may be the video of
+    // somebody who recorded the same.
+    Result<> note_video(const fs::path& part, const fs::path& video) const {
+        auto noted = record_files::modify_history_entry(base::path_text(recording_.base), [&](Json& record) {
+            record[record_files::kMadeVideo] = {{"file", base::path_text(video)},
+                                                {"size", base::size_of(part)}};
+            return true;
+        });
+        return noted ? Result<>() : base::pass(noted);
     }
 
     bool burn_in(const fs::path& camera, const fs::path& screen, const fs::path& both) {
@@ -317,24 +325,6 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
     }
     if (is_too_large(video)) return base::fail_because(video.error(), kDiskOfSmallFiles);
     return video;
-}
-
-Result<bool> is_assembled(const RecordingAssembly& recording) {
-    struct stat video {};
-    if (::lstat(recording.target.c_str(), &video) != 0 || !S_ISREG(video.st_mode)) return false;
-    // Another account that records the same may have called its video so, too. Some disks know us by another
-    // number than the system does: what we make there tells.
-    auto made = WorkFolder::make(recording.target.parent_path());
-    if (!made) return base::pass(made);
-    struct stat ours {};
-    if (::stat(made->path().c_str(), &ours) != 0) return base::system_failure();
-    if (video.st_uid != ours.st_uid) return false;
-    auto probe = ffmpeg::probe_media(recording.target, "mp4");
-    if (!probe && probe.error().no_answer()) return base::pass(probe);
-    if (!probe) return false;
-    // The sound may outlast the picture, and its tracks may be gone already.
-    const int64_t longer = static_cast<int64_t>(probe->duration_ms) - recording.duration_ms;
-    return longer >= -kOtherLength && (longer <= kOtherLength || (!recording.mic && !recording.sys));
 }
 
 Result<fs::path> complete_assembly(const RecordingAssembly& recording) {

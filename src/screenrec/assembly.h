@@ -48,9 +48,7 @@ Result<fs::path> target_within_reach(const fs::path& target);
 // the target's disk stores no file of that size, the present recordings folder takes it.
 Result<fs::path> assemble_recording(const RecordingAssembly& recording);
 
-// For a recording whose target was written before the program died: makes what is still missing. An error
-// says that the probe gave no answer.
-Result<bool> is_assembled(const RecordingAssembly& recording);
+// For a recording whose target was written before the program died: makes what is still missing.
 Result<fs::path> complete_assembly(const RecordingAssembly& recording);
 
 // ---- The members of a history record from which a later run can assemble it

@@ -65,6 +65,15 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
     return folder;
 }
 
+Result<> check_companion_dir(const fs::path& recordings) {
+    const base::Fd folder(::open(record_files::companion_dir(recordings / "").c_str(),
+                                 O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (folder ? ::faccessat(folder.get(), ".", W_OK | X_OK, 0) == 0 : errno == ENOENT) return {};
+    return base::fail(
+        "Служебная папка «.korvel» в папке для записей закрыта для вас. Откройте к ней доступ или выберите "
+        "другую папку в настройках «Запись экрана».");
+}
+
 Result<> check_plain_local_path(const fs::path& path, const char* otherwise) {
     const std::string& text = path.native();
     if (!text.starts_with('/') || text.contains("://")) return base::fail_text(otherwise);

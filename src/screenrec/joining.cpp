@@ -1,8 +1,5 @@
 #include "screenrec/joining.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -247,14 +244,11 @@ Result<> copy_sides(const fs::path& video) {
     if (record_files::has_companion(tracks.sys) && record_files::has_companion(tracks.mic)) return {};
     auto converter = models::resolve_tool("ffmpeg");
     if (!converter) return base::pass(converter);
-    // Nor may another account lead us to a film that only the user can read.
-    const base::Fd source(::open(video.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!source) return base::system_failure();
     if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
     auto work = record_files::WorkFolder::make(video.parent_path());
     if (!work) return base::pass(work);
     const TrackCompanions parts{work->path() / "sys.m4a", work->path() / "mic.m4a"};
-    Arguments arguments = ffmpeg::media_input(fmt::format("/proc/{}/fd/{}", ::getpid(), source.get()));
+    Arguments arguments = ffmpeg::media_input(video);
     append(arguments, {"-map", "0:a:1", "-c", "copy", "-f", "mp4", ffmpeg::file_url(parts.sys)});
     append(arguments, {"-map", "0:a:2", "-c", "copy", "-f", "mp4", ffmpeg::file_url(parts.mic)});
     const auto limit = std::chrono::seconds(60) + ffmpeg::reading_time(video);

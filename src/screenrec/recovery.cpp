@@ -115,6 +115,12 @@ Result<std::optional<CameraTake>> camera_from_entry(const Json& record, const fs
     return std::nullopt;
 }
 
+// The video that an earlier run has finished, if it is still there.
+std::optional<fs::path> made_video(const Json& record) {
+    const fs::path file = base::json_string(base::json_member(record, record_files::kMadeVideo), "file");
+    return record_files::has_size_of_video(record, file) ? std::optional(file) : std::nullopt;
+}
+
 }  // namespace
 
 Result<std::optional<RecordingAssembly>> assembly_request_from_entry(const Json& record, const fs::path& base,
@@ -159,24 +165,23 @@ Json recover_video(const Json& record, const fs::path& base, const fs::path& pla
     auto left = assembly_request_from_entry(record, base, planned);
     if (!left) return failed_assembly_fields(record, planned, left.error());
     std::optional<RecordingAssembly>& recording = *left;
-    const auto reachable = target_within_reach(planned);
-    const fs::path& target = reachable ? *reachable : planned;
+    const std::optional<fs::path> made = made_video(record);
     // The screen's segments are the last to go, so without them there is nothing to finish.
-    if (!recording && base::is_regular_file(target)) return assembled_fields(target);
+    if (!recording && made) return assembled_fields(*made);
     if (!recording) {
         if (auto camera = camera_from_entry(record, base); camera && !*camera) remove_recording_files(base);
         return {{"video", nullptr}, {"video_error", kWorkingFilesGone}};
     }
-    if (!reachable) return failed_assembly_fields(record, planned, reachable.error());
-    recording->target = target;
-    auto assembled = is_assembled(*recording);
-    if (!assembled) return failed_assembly_fields(record, planned, assembled.error());
-    if (*assembled) {
+    if (made) {
+        recording->target = *made;
         recording->one_file = base::json_bool(record, "video_one_file");
         if (auto video = complete_assembly(*recording); !video)
             return failed_assembly_fields(record, planned, video.error());
-        return assembled_fields(target);
+        return assembled_fields(*made);
     }
+    const auto target = target_within_reach(planned);
+    if (!target) return failed_assembly_fields(record, planned, target.error());
+    recording->target = *target;
     auto video = assemble_recording(*recording);
     if (!video) return failed_assembly_fields(record, planned, video.error());
     Json fields = assembled_fields(*video);

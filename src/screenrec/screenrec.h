@@ -130,6 +130,8 @@ inline constexpr uint64_t kRoomToStart = 5'000'000'000;  // bytes, at least
 using record_files::default_recordings_dir;
 using record_files::recordings_dir;
 Result<fs::path> ensure_recordings_dir(const Json& settings);  // usable; only the default one is made
+// Whether a camera can lie beside videos there. Another account may have made the folder for it.
+Result<> check_companion_dir(const fs::path& recordings);
 // Absolute, no address and without "%"; else the given error, or what is wrong with the "%".
 Result<> check_plain_local_path(const fs::path& path, const char* otherwise);
 Result<> check_dir_writable(const fs::path& folder);

@@ -1,7 +1,6 @@
 #include "video_edit/imports.h"
 
 #include <algorithm>
-#include <fstream>
 #include <span>
 
 #include "base/disk.h"
@@ -55,9 +54,7 @@ constexpr std::pair<std::string_view, std::string_view> kSignatures[] = {{"png",
                                                                          {"flac", "fLaC"}};
 
 bool begins_like(const fs::path& file, std::string_view extension) {
-    std::string head(12, '\0');
-    std::ifstream stream(file, std::ios::binary);
-    head.resize(stream.read(head.data(), head.size()).gcount());
+    const std::string head = base::read_start(file, 12);
     // Without a tag these begin with the set bits that mark every frame.
     if (head.starts_with('\xff') && head.size() > 1 && (extension == "mp3" || extension == "aac"))
         return static_cast<uint8_t>(head[1]) >= (extension == "mp3" ? 0xe0 : 0xf0);

@@ -1,7 +1,6 @@
 #include "video_stream/video_stream.h"
 
 #include <cmath>
-#include <fstream>
 
 #include "base/cache.h"
 #include "base/disk.h"
@@ -55,8 +54,7 @@ base::Result<Json> Playback::open_stream(const std::string& file) {
 }
 
 bool Playback::is_endless(const std::string& file) const {
-    std::string head(128, '\0');
-    std::ifstream(file, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+    const std::string head = base::read_start(file, 128);
     return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows
 }
 

@@ -59,8 +59,8 @@ struct Editors::Shared : std::enable_shared_from_this<Shared> {
     Result<> start(const EditedFilter& filter, const fs::path& plugin, const fs::path& state) {
         base::ScopeGuard give_back([&] { release(state); });
         const std::string_view name = base::first_chars(filter.name, kLongestTitleName);
-        auto command = host_command(
-            {"edit", plugin, filter.cid, state, fmt::format("{} — {}", name, *track_title(filter.track))});
+        auto command = host_command({"edit", plugin, filter.cid, "file:" + state.native(),
+                                     fmt::format("{} — {}", name, *track_title(filter.track))});
         command.input = command.output = command.errors = base::Stream::pipe;
         command.lifetime = base::Lifetime::own;
         auto started = base::Process::start(command);

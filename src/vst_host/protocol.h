@@ -4,7 +4,7 @@
 #include <string_view>
 
 // What the child says, one line each. Sound, in files and in pipes, is stereo frames of 32-bit floats, 48,000
-// a second.
+// a second. STATE is kNoState, or "file:" and the path.
 //
 //     scan    PLUGIN                         kClasses
 //     edit    PLUGIN CID STATE TITLE         kReady, kSaved …; ends on kClose or at the end of its input

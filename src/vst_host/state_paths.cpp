@@ -38,7 +38,7 @@ fs::path state_file_path(const fs::path& anchor, std::string_view id) {
 
 std::string state_argument(const fs::path& anchor, std::string_view id) {
     const fs::path file = state_file_path(anchor, id);
-    return base::is_regular_file(file) ? file.native() : std::string(protocol::kNoState);
+    return base::is_regular_file(file) ? "file:" + file.native() : std::string(protocol::kNoState);
 }
 
 Result<fs::path> state_path_for(const std::string& key, std::string_view id) {

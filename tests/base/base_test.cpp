@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/disk.h"
+#include "base/file_links.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/json.h"
@@ -94,6 +95,47 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     stat(file.parent_path().c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
     fs::remove_all(folder);
+}
+
+TEST(Files, APipeInPlaceOfAFileHoldsNobody) {
+    const fs::path pipe = *user_temp_dir() / ("pipe-" + random_hex(4));
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_FALSE(read_file(pipe));
+    EXPECT_FALSE(sha256_file(pipe));
+    remove_quietly(pipe);
+}
+
+TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
+    const fs::path folder = *user_temp_dir() / ("shared-" + random_hex(4)), secret = folder / "secret";
+    ASSERT_TRUE(write_atomic(secret, "слова"));
+    auto read_by_child = [](const fs::path& file) {
+        return run_process(
+                   {.program = "sh", .arguments = {"-c", R"(cat "${0#file:}")", "file:" + file.native()}})
+            ->output;
+    };
+    for (uid_t owner : {getuid(), 1001u}) {
+        const fs::path link = folder / fmt::format("of {}", owner);
+        fs::create_symlink(secret, link);
+        if (::lchown(link.c_str(), owner, getgid()) != 0) GTEST_SKIP() << "only root can";
+        const std::string expected = owner == getuid() ? "слова" : "";
+        EXPECT_EQ(read_file(link).value_or(""), expected);
+        EXPECT_EQ(read_by_child(link), expected);
+        EXPECT_EQ(copy_via_part(link, folder / "copy").has_value(), !expected.empty());
+    }
+    ASSERT_EQ(::chown(secret.c_str(), 1001, getgid()), 0);
+    EXPECT_EQ(read_file(folder / "of 1001").value_or(""), "слова") << "it is his own";
+    fs::remove_all(folder);
+}
+
+TEST(Files, AFileThatIsReplacedWhileItsChildStartsKeepsItsName) {
+    const fs::path file = *user_temp_dir() / ("state-" + random_hex(4));
+    ASSERT_TRUE(write_atomic(file, "old"));
+    std::vector<std::string> arguments = {"file:" + file.native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    ASSERT_TRUE(write_atomic(file, "new"));
+    EXPECT_EQ(linked_file(arguments[0]), file);
+    remove_quietly(file);
 }
 
 TEST(Files, WhoTakesOurTemporaryFolderGetsNothingOfOurs) {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { closeSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, renameSync, rmSync,
-  statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync,
+  utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +11,7 @@ import { until } from './korvel.mjs';
 import { GIGAAM, correct, sounds, start } from './media-files.mjs';
 import { startModels } from './model-servers.mjs';
 import { ffmpeg } from './programs.mjs';
+import { silence } from './silent-file.mjs';
 
 const A_LINES = [
   [0.52, 1.04, 0, 'привет мир'],
@@ -387,34 +388,18 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);
 });
 
-/** A pipe that nobody writes into stands for a file on a disk that doesn't answer. */
-function hang(path) {
-  rmSync(path, { force: true });
-  execFileSync('mkfifo', [path]);
-}
-
-/** Resolves once the program waits for it; it does until what this answers is closed. */
-const waitsFor = (path) => until(() => {
-  try {
-    return openSync(path, constants.O_WRONLY | constants.O_NONBLOCK);
-  } catch {
-    return null;
-  }
-}, 'somebody to wait for the disk');
-
 test('a folder that does not answer costs only its copies', async (t) => {
   const app = await start(t, { settings: { output: { dest: 'near' } } });
   const file = app.media('B.wav');
   const [{ saved_md: copy, app_md: own }] = await app.process(file);
-  hang(copy);
+  const disk = await silence(t, copy);
   const edit = correct(app, file);
-  const disk = await waitsFor(copy);
+  await disk.awaited;
   assert.equal((await app.call('history_list'))[0].utterances[0].text, 'исправлено');
   await app.process(app.media('A.wav'));
   await edit;
   assert.match((await app.event('job:log', ({ warning }) => warning)).payload.message, /^История сохранена, но .* не отвечает/);
   assert.match(readFileSync(own, 'utf8'), /исправлено/);
-  closeSync(disk);
 });
 
 test('a kill while a record makes room leaves its notes to it', async (t) => {
@@ -425,16 +410,14 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   const { app_md: note } = await app.record(file);
   cpSync(join(sounds, 'A.wav'), file);
   const [owner] = readdirSync(app.path('copy-owners'));
-  const pause = app.path(`copy-owners/${owner}`);
-  const text = app.read(`copy-owners/${owner}`);
-  hang(pause);  // where the note is about to be given to the record's new path
+  // Where the note is about to be given to the record's new path.
+  const disk = await silence(t, app.path(`copy-owners/${owner}`));
   app.launch([file]);
-  await waitsFor(pause);
+  await disk.awaited;
   await app.windows();  // they don't wait for the disk
   app.child.kill('SIGKILL');
   await app.ended();
-  rmSync(pause);
-  writeFileSync(pause, text);
+  disk.answer();
 
   const next = await start(t, { home: app.home });
   await next.process(file);

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { openField } from './dictation.mjs';
 import { Korvel, NOTES_SEEN, PROGRAM, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
 import { run, windowNamed, xdotool } from './programs.mjs';
+import { silence } from './silent-file.mjs';
 import { trayMenu } from './tray.mjs';
 
 test('who asks for help gets it in the terminal, without a screen, too', () => {
@@ -137,16 +137,13 @@ test('who goes on in another program while ours starts keeps the keyboard', asyn
   const { data } = new Korvel(home);
   const settings = join(data, 'config.json');
   mkdirSync(data, { recursive: true });
-  run('mkfifo', settings);
+  writeFileSync(settings, JSON.stringify({ onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN } }));
+  const disk = await silence(t, settings);
   const starting = Korvel.start(t, { home });
-  const pipe = await open(settings, 'w');  // once the program reads it
+  await disk.awaited;
   xdotool('key', 'a');
   await until(() => field.text() === 'a');
-  const text = JSON.stringify({ onboarding: { completed: true }, ui: { notes_seen: NOTES_SEEN } });
-  rmSync(settings);
-  writeFileSync(settings, text);
-  await pipe.writeFile(text);
-  await pipe.close();
+  disk.answer();
   await starting;
   await until(() => windowNamed('Korvel'));
   xdotool('key', 'b');

@@ -92,7 +92,8 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
 
     auto silent = make("silent.mkv", {"-i", "testsrc=duration=0.1:size=64x64"});
     write(home / "text.mp3", "no media at all");
-    for (const auto& file : {silent, home / "text.mp3", home / "none"})
+    ASSERT_EQ(::mkfifo((home / "pipe.mp3").c_str(), 0600), 0);  // by another account
+    for (const auto& file : {silent, home / "text.mp3", home / "none", home / "pipe.mp3"})
         EXPECT_EQ(ffmpeg::decode_f32_16k(file, cancel).error().text,
                   "файл повреждён или это не аудио и не видео");
 }

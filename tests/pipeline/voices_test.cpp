@@ -1,7 +1,4 @@
 // What becomes of speakers and saved voices when records change.
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <fstream>
 
 #include "asr/tiny_speech.h"
@@ -15,6 +12,7 @@
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
 #include "support/scene.h"
+#include "support/silent_file.h"
 
 using namespace pipeline;
 using base::Json;
@@ -211,23 +209,17 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     call_voices(call, {kAnna, kOleg});
 
     // While the disk takes its time, the user thinks of another name.
-    const std::filesystem::path voices = diar::call_voices_path(call);
-    const std::string text = read(voices);
-    std::filesystem::remove(voices);
-    ASSERT_EQ(::mkfifo(voices.c_str(), 0600), 0);
+    std::optional<SilentFile> disk(diar::call_voices_path(call));
     auto naming = base::Worker<bool>::start(
         "naming", [&] { return rename_speaker(state, call, 1, "Ада").value_or(1) == 0; });
-    std::ofstream disk(voices);  // waits until somebody reads
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
     ASSERT_TRUE(record_files::modify_history_entry(call, [](Json& stored) {
         stored["names"][1] = "Анна";
         return true;
     }));
-    disk << text;
-    disk.close();
+    disk.reset();
     EXPECT_TRUE(*naming->take());
     EXPECT_EQ(saved(), "");
-    std::filesystem::remove(voices);
-    call_voices(call, {kAnna, kOleg});
 
     name(call, 1, "Анна");
     EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
@@ -591,9 +583,7 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     write(data / "config.json", R"({"switches": {"diarization": false}})");
     const std::string far = home / "far/a.wav", near = home / "near/b.wav", list = data / "queue.json";
     for (const std::string& file : {far, near}) write(file, read(kSpeech));
-    base::Fd lease(::open(far.c_str(), O_RDWR | O_CLOEXEC));  // until that ends, who opens the file waits
-    ::fcntl(lease.get(), F_SETSIG, SIGURG);
-    ASSERT_EQ(::fcntl(lease.get(), F_SETLEASE, F_WRLCK), 0);
+    std::optional<SilentFile> disk(far);
 
     AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
         if (name == "job:queued") {
@@ -604,7 +594,7 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     ASSERT_TRUE(enqueue_paths(own, {far, near}));
     EXPECT_EQ(event("job:done")["key"], near);
     EXPECT_THAT(read(list), testing::HasSubstr(far));
-    lease.reset();
+    disk.reset();
     EXPECT_EQ(event("job:done")["key"], far);
 }
 
@@ -642,8 +632,7 @@ TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) 
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna});
-    std::filesystem::remove(file);
-    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);  // the converter waits for sound that never comes
+    const SilentFile disk(file);  // the converter waits for it
     state.recognised.put(file, {.words = {{"раз", 1, 2}}, .duration_sec = 60, .voices = {}});
     ASSERT_TRUE(rediarize(state, file, {}));
     EXPECT_EQ(event("job:stage")["stage"], "speakers");

@@ -1,9 +1,6 @@
 #include "screenrec/assembly.h"
 
-#include <linux/capability.h>
-#include <sys/fsuid.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <map>
@@ -13,6 +10,7 @@
 #include "base/threads.h"
 #include "config/config.h"
 #include "live_filters/live_filters.h"
+#include "record_files/record_files.h"
 #include "screenrec/joining.h"
 #include "screenrec/media.h"
 #include "support/temp_home.h"
@@ -37,6 +35,7 @@ protected:
             recording.segments.push_back({n, video_segment_path(recording.base, n), at, 4000});
             film(recording.segments.back().file, 50 * n, "160x120");
         }
+        ASSERT_TRUE(record_files::upsert_history_entry({{"key", recording.base}}));
         recording.mic = track(track_paths(recording.base).mic48, 1, 2.9);
         recording.sys = track(track_paths(recording.base).sys48, 2, 5.9);
     }
@@ -95,9 +94,11 @@ protected:
         ::setenv("PATH", fmt::format("{}/bin:{}", home.native(), path).c_str(), 1);
     }
 
+    // The history's own has taken a note of the last video.
     Json record() const {
-        Json members = {{"video_segments", segments_json(recording.segments)},
-                        {"video_lead_ms", {{"mic", 900}, {"sys", 900}}}};
+        Json members = record_files::load_transcript(recording.base.native()).value();
+        members.update({{"video_segments", segments_json(recording.segments)},
+                        {"video_lead_ms", {{"mic", 900}, {"sys", 900}}}});
         members.update(camera_fields(recording.camera));
         return members;
     }
@@ -169,8 +170,11 @@ TEST_F(Assembling, InASharedFolderNobodyElseComesNearTheUnfinishedVideo) {
         fs::rename(home / "spare", work);
     }
     fs::create_symlink(videos / "r (2).mp4", videos / "s.mp4");
-    EXPECT_FALSE(extract_audio_tracks(videos / "s.mp4")) << "it may lead to what only the user can read";
-    EXPECT_EQ(recover_video(record(), recording.base, videos / "s.mp4")["video"],
+    const bool is_theirs = ::lchown((videos / "s.mp4").c_str(), 1001, 1001) == 0;  // only root can
+    EXPECT_NE(extract_audio_tracks(videos / "s.mp4").has_value(), is_theirs);
+    Json unmade = record();
+    unmade.erase(record_files::kMadeVideo);
+    EXPECT_EQ(recover_video(unmade, recording.base, videos / "s.mp4")["video"],
               (videos / "s (2).mp4").native());
 }
 
@@ -287,32 +291,20 @@ TEST_F(Assembling, RecoveryGoesOnFromEachStep) {
     }
 }
 
-// While it lives this thread makes files in another's name, as a disk may that knows no owners.
-// Only root can.
-class ForeignName {
-public:
-    ForeignName() {
-        ::setfsuid(1001);
-        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-        __user_cap_data_struct rights[2];
-        ::syscall(SYS_capget, &header, rights);
-        for (auto& half : rights) half.effective = half.permitted;  // it still goes everywhere
-        ::syscall(SYS_capset, &header, rights);
+// Who recorded the same call into a folder of both. Their owners don't tell: some disks know none.
+TEST_F(Assembling, RecoveryKnowsItsVideoFromAnotherPersons) {
+    fs::copy(work, home / "spare");
+    ASSERT_TRUE(assemble_recording(recording)) << "it stands for theirs";
+    ASSERT_TRUE(record_files::modify_history_entry(
+        recording.base.native(), [](Json& stored) { return stored.erase(record_files::kMadeVideo) > 0; }));
+    for (const char* killed : {"before our video had its name", "after"}) {
+        fs::copy(home / "spare", work);
+        const fs::path ours = videos / "r (2).mp4";
+        EXPECT_EQ(recover_video(record(), recording.base, recording.target)["video"], ours.native())
+            << killed;
+        EXPECT_THAT(media::names_in(work), IsEmpty());
+        (void)::chown(ours.c_str(), 1001, 1001);
     }
-    ~ForeignName() { ::setfsuid(::getuid()); }
-};
-
-TEST_F(Assembling, RecoveryKnowsItsVideoOnADiskThatKnowsNoOwners) {
-    if (::getuid() != 0) GTEST_SKIP();
-    film(recording.target, 50, "160x120");
-    recording.duration_ms = 4000;
-    auto is_known = [&] {
-        const ForeignName foreign;
-        return is_assembled(recording).value();
-    };
-    EXPECT_FALSE(is_known()) << "another account's";
-    ASSERT_EQ(::chown(recording.target.c_str(), 1001, 1001), 0);
-    EXPECT_TRUE(is_known());
 }
 
 TEST_F(Assembling, WhatTheRecordDoesNotKnowIsNotDeleted) {
@@ -347,6 +339,7 @@ TEST_F(Assembling, ADiskThatFillsAtTheLastWriteCostsNothingHoweverOften) {
         EXPECT_TRUE(members.contains("video_pending")) << part;
         EXPECT_EQ(media::names_in(work).size(), 7u) << part;
         stored.update(members);
+        stored.update(record());
     }
     write(home / "full", "no more");
     EXPECT_EQ(recover_video(stored, recording.base, recording.target)["video"], recording.target.native());
@@ -378,7 +371,7 @@ TEST_F(Assembling, AProbeThatGivesNoAnswerCostsNothingHoweverOften) {
 
     // Nor is a video made twice, or the camera deleted that is all there is left.
     fs::copy(home / "spare", work);
-    EXPECT_TRUE(recover(known, "videos/r.mp4").contains("video_pending"));
+    EXPECT_TRUE(recover(record(), "videos/r.mp4").contains("video_pending"));
     fs::remove_all(videos);
     for (const VideoSegment& segment : recording.segments) fs::remove(segment.file);
     recover(known, "r.camera.1.mp4");

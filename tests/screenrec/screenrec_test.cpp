@@ -102,6 +102,10 @@ TEST_F(Files, OnlyTheDefaultFolderIsMade) {
         EXPECT_THAT(with(wrong).error().text, testing::StartsWith("Папка для записей задана неверно"));
     EXPECT_THAT(with("/tmp/50% готово").error().text, testing::HasSubstr("«%»"));
     EXPECT_THAT(with("/proc").error().text, testing::StartsWith("В папку для записей нельзя писать"));
+
+    EXPECT_TRUE(check_companion_dir(home));
+    fs::create_directory_symlink(home / "Movies", home / ".korvel");
+    EXPECT_THAT(check_companion_dir(home).error().text, testing::HasSubstr("закрыта для вас"));
 }
 
 TEST_F(Files, OldCompanionsMoveButNeverOverNewOnes) {

@@ -1,11 +1,9 @@
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include "base/json.h"
 #include "base/threads.h"
 #include "base/time.h"
 #include "sinks/sinks.h"
 #include "support/eventually.h"
+#include "support/silent_file.h"
 #include "support/temp_home.h"
 
 namespace fs = std::filesystem;
@@ -93,20 +91,18 @@ TEST_F(MarkdownFilesTest, ASecondCopyGoesWhereTheUserWantsIt) {
     EXPECT_EQ(read(*again.saved_md), "с пометками");
 }
 
-// A pipe that nobody writes into stands for a file on a disk that doesn't answer.
 TEST_F(MarkdownFilesTest, AFolderThatDoesNotAnswerCostsOnlyItsCopy) {
     const Json settings{{"output", {{"dest", "near"}, {"naming", "{name}"}}}};
     const auto copies = sinks::save_copies(settings, transcript, {});
-    fs::remove(*copies.saved_md);
-    ASSERT_EQ(::mkfifo(copies.saved_md->c_str(), 0600), 0);
+    write(*copies.saved_md, "с пометками");
+    std::optional<SilentFile> disk(*copies.saved_md);
     const Json record{{"file", transcript.source.string()}, {"saved_md", copies.saved_md->string()}};
     auto saving = base::Worker<sinks::Copies>::start(
         "saving", [&] { return sinks::save_copies(settings, transcript, record); });
     EXPECT_TRUE(eventually([&] { return saving->ended(); }));
-    EXPECT_TRUE(eventually([&] {
-        const base::Fd answer(::open(copies.saved_md->c_str(), O_WRONLY | O_NONBLOCK));
-        return fs::exists(home / "Видео/Встреча_ 1 (2).md");
-    })) << "what comes too late is an odd copy";
+    disk.reset();
+    EXPECT_TRUE(eventually([&] { return fs::exists(home / "Видео/Встреча_ 1 (2).md"); }))
+        << "what comes too late is an odd copy";
     EXPECT_THAT(saving->take()->messages,
                 ElementsAre(testing::Field(&sinks::Message::text, HasSubstr("не отвечает")),
                             sinks::Message{"Markdown: " + copies.app_md->string()}));

@@ -3,6 +3,7 @@
 #include "base/disk.h"
 #include "base/threads.h"
 #include "record_files/side_files.h"
+#include "record_files/videos.h"
 #include "support/videos.h"
 #include "video_defaults/video_defaults.h"
 
@@ -106,6 +107,18 @@ TEST_F(EditTest, VideoMovedByHandToTheChosenFolderIsFoundWithWhatWasHiddenBeside
     fs::rename(moved, home / moved.filename());  // and on
     write(data / "config.json", Json{{"recording", {{"dir", home.native()}}}}.dump());
     EXPECT_EQ(record_files::history_files(key)["video"], (home / moved.filename()).native());
+
+    // Another person's may be called like it, and would be deleted with the record.
+    ASSERT_TRUE(record_files::modify_history_entry(key, [](Json& stored) {
+        stored[record_files::kMadeVideo] = {{"size", 5}};
+        return true;
+    }));
+    fs::remove(home / moved.filename());
+    write(data / "config.json", Json{{"recording", {{"dir", folder.native()}}}}.dump());
+    write(moved, "another's");
+    EXPECT_EQ(record_files::history_files(key)["video"], nullptr);
+    write(moved, "12345");
+    EXPECT_EQ(record_files::history_files(key)["video"], moved.native());
 }
 
 TEST_F(EditTest, OnePictureIsKeptAndOnlyAWholeOneReplacesIt) {

@@ -131,7 +131,8 @@ TEST_F(QueueTest, FailureIsNeverCalledDone) {
 
 TEST_F(QueueTest, TheRecordAndItsVideoMayGoMeanwhile) {
     const fs::path trash = home / "trash.mp4";
-    before_pieces(fmt::format("mv '{}' '{}'", video.native(), trash.native()));
+    // With its disk: what only moves can still be read.
+    before_pieces(fmt::format("mv '{}' '{}'; exit 1", video.native(), trash.native()));
     EXPECT_THAT(base::json_string(wait_for(start(job())), "reason"), StartsWith("Ролика записи больше нет"));
     fs::rename(trash, video);
 

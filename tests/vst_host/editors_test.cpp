@@ -101,6 +101,9 @@ TEST_F(EditorWindows, SettingsKeptAsAChunkComeBack) {
 
     ASSERT_TRUE(editors.open(limiter));
     ASSERT_EQ(next(), "open");
+    EXPECT_THAT(read(fmt::format("/proc/{}/cmdline", xdotool({"getwindowpid", window()}))),
+                testing::AllOf(testing::HasSubstr("edit"), testing::Not(testing::HasSubstr("defaults"))))
+        << "every account can read it, and the file is called like its recording";
     fs::remove(state);
     editors.close_all();
     EXPECT_EQ(last(), "closed");

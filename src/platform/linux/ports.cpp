@@ -13,16 +13,6 @@
 
 namespace platform {
 
-namespace {
-
-// Services may run under numbers that the system gives out anew at each start.
-bool is_person(uint32_t user) {
-    constexpr uint32_t kFirstPerson = 1000, kFirstDynamic = 61184, kNobody = 65534;
-    return user >= kFirstPerson && !(user >= kFirstDynamic && user <= kNobody);
-}
-
-}  // namespace
-
 // "0: 0100007F:2CAA 00000000:0000 0A 00000000:00000000 00:00000000 00000000 1000 …": its own end, the other
 // one, …, its owner. A listener may be closed once it has answered, but not the connection.
 bool is_strangers_port(int port, std::string_view table, uint32_t user) {
@@ -30,7 +20,7 @@ bool is_strangers_port(int port, std::string_view table, uint32_t user) {
         unsigned own = 0, owner = 0;
         return std::sscanf(std::string(line).c_str(), "%*s %*[0-9A-F]:%x %*s %*s %*s %*s %*s %u", &own,
                            &owner) == 2 &&
-               std::cmp_equal(own, port) && owner != user && is_person(owner);
+               std::cmp_equal(own, port) && owner != user && base::is_person(owner);
     });
 }
 

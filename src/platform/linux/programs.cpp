@@ -149,11 +149,7 @@ std::string value_of(std::string_view text, std::string_view name, std::string_v
 
 // Also of a program that was updated while it runs: its call must not seem to have ended.
 fs::path executable_of(int process) {
-    constexpr std::string_view kReplaced = " (deleted)";
-    std::error_code gone;
-    std::string path = fs::read_symlink(fmt::format("/proc/{}/exe", process), gone);
-    if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());
-    return path;
+    return base::read_link(fmt::format("/proc/{}/exe", process));
 }
 
 std::optional<Program> own_program_of(int process, const std::string& window_kind) {

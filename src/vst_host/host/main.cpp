@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/file_links.h"
 #include "base/threads.h"
 #include "vst_host/folders.h"
 #include "vst_host/host/modes.h"
@@ -115,12 +116,13 @@ constexpr Mode kModes[] = {
     {"stream", 4, "stream: не хватает аргументов", stream},
 };
 
-Result<> run_mode(const Arguments& arguments) {
+Result<> run_mode(Arguments arguments) {
     auto mode = std::ranges::find(kModes, arguments.empty() ? "" : arguments[kMode], &Mode::name);
     if (mode == std::end(kModes)) return base::fail("неизвестная команда хоста VST3");
     if (arguments.size() < mode->arguments) return base::fail_text(std::string(mode->too_few));
     ::prctl(PR_SET_NAME, "korvel-plugin");  // or the process lists would call it "exe"
     ::signal(SIGPIPE, SIG_IGN);
+    if (arguments.size() > kState) arguments[kState] = base::linked_file(arguments[kState]);
     Parent parent = Parent::take_standard_streams();
     return mode->run(arguments, parent);
 }
