@@ -1,4 +1,6 @@
 // What becomes of speakers and saved voices when records change.
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "asr/tiny_speech.h"
@@ -632,7 +634,11 @@ TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) 
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna});
-    const SilentFile disk(file);  // the converter waits for it
+    const std::string path = ::getenv("PATH");
+    write(home / "bin/ffmpeg", "#!/bin/sh\nexec sleep 600");
+    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
     state.recognised.put(file, {.words = {{"раз", 1, 2}}, .duration_sec = 60, .voices = {}});
     ASSERT_TRUE(rediarize(state, file, {}));
     EXPECT_EQ(event("job:stage")["stage"], "speakers");
