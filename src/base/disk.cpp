@@ -99,7 +99,8 @@ bool flush_moved(const fs::path& from, const fs::path& to) {
     };
     // The old name first: a memory stick may keep both, and the file's bytes would go with either.
     const fs::path before = from.parent_path(), now = to.parent_path();
-    return flush_at(before) && flush_at(to) && (now == before || flush_at(now));
+    // Somebody may have taken it from there at once, a script that sorts videos, say.
+    return flush_at(before) && (flush_at(to) || errno == ENOENT) && (now == before || flush_at(now));
 }
 
 Result<> move_durably(const fs::path& part, const fs::path& target) {

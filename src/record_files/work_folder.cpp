@@ -99,7 +99,17 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
 }
 
 WorkFolder::~WorkFolder() {
-    if (!note_.empty() && (!folder_ || remove(folder_, std::move(mark_)))) base::remove_quietly(note_);
+    if (note_.empty()) return;
+    // On a thread apart: the disk may have ceased to answer, and would hold up who called the work off.
+    constexpr std::chrono::seconds kPatience{5};
+    const fs::path note = std::exchange(note_, {});
+    const auto left = std::make_shared<WorkFolder>(std::move(*this));
+    auto removal = base::Worker<bool>::start("kv-work-folder", [note, left] {
+        const bool gone = !left->folder_ || remove(left->folder_, std::move(left->mark_));
+        if (gone) base::remove_quietly(note);
+        return gone;
+    });
+    if (removal) removal->wait_for(kPatience);
 }
 
 fs::path WorkFolder::path() const {

@@ -97,6 +97,12 @@ TEST(Files, AtomicWriteReplacesWholeFilesOnly) {
     fs::remove_all(folder);
 }
 
+TEST(Files, WhatIsTakenAwayRightAfterItsMoveHadArrived) {
+    const fs::path folder = *user_temp_dir();
+    EXPECT_TRUE(flush_moved(folder / "part", folder / "sorted elsewhere by a script"));
+    EXPECT_FALSE(flush_moved(folder / "part", folder / "unplugged disk" / "video"));
+}
+
 TEST(Files, APipeInPlaceOfAFileHoldsNobody) {
     const fs::path pipe = *user_temp_dir() / ("pipe-" + random_hex(4));
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { cpSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, lchownSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, symlinkSync,
+  utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { test } from 'node:test';
@@ -217,4 +218,14 @@ test('the watched folder tries again what it could not finish, and asks again wh
   for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
   assert.equal((await next.event('job:held')).payload.key, corrected);
   assert.ok(!next.log().split('старт Korvel').at(-1).includes(inLog(broken)));
+});
+
+test("a link that another person lays to the user's own files is not watched", { skip: process.getuid() !== 0 && 'only root can' }, async (t) => {
+  const app = await start(t);
+  const inbox = join(app.home, 'inbox');
+  symlinkSync(join(app.home, 'media'), inbox);
+  await app.call('set_watch_folder', { folder: inbox });
+  await until(() => app.exists('watched.json'), 'the first look at his own link');
+  lchownSync(inbox, 1001, 1001);
+  await app.logged('слежка: папка недоступна');
 });

@@ -1,11 +1,15 @@
 #include "record_files/work_folder.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/fanotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "base/disk.h"
 #include "base/process.h"
+#include "base/threads.h"
+#include "support/eventually.h"
 #include "support/temp_home.h"
 
 namespace fs = std::filesystem;
@@ -84,6 +88,20 @@ TEST_F(WorkFolders, OfAnotherComputerStayAsLongAsItWorks) {
     ::waitpid(other, nullptr, 0);
     record_files::remove_abandoned_work();
     EXPECT_TRUE(base::entries_of(shared).empty());
+}
+
+TEST_F(WorkFolders, OnADiskThatCeasedToAnswerHoldUpNobody) {
+    auto work = std::make_shared<std::optional<WorkFolder>>(*WorkFolder::make(shared));
+    // Who opens it waits until somebody allows that, or nobody is asked any more.
+    base::Fd silence(::fanotify_init(FAN_CLASS_CONTENT | FAN_CLOEXEC, O_RDONLY));
+    if (::fanotify_mark(silence.get(), FAN_MARK_ADD, FAN_OPEN_PERM | FAN_ONDIR, AT_FDCWD,
+                        base::entries_of(shared).at(0).c_str()) != 0)
+        GTEST_SKIP() << "only root can";
+    auto end = base::Worker<bool>::start("end", [work] { return work->reset(), true; });
+    EXPECT_TRUE(end->wait_for(std::chrono::minutes(1)));
+    EXPECT_EQ(base::entries_of(shared).size(), 1u);
+    silence.reset();
+    EXPECT_TRUE(eventually([&] { return base::entries_of(shared).empty(); }));
 }
 
 }  // namespace
