@@ -4,6 +4,7 @@
 #include "asr/tiny_speech.h"
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
+#include "pipeline/arriving.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
@@ -530,6 +531,15 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
         EXPECT_EQ(record_files::load_transcript((home / name).native())->at("title"),
                   fmt::format("old/{}", name));
     }
+}
+
+TEST_F(VoicesTest, ACopyIsNotHeldUpByTheDiskOfTheRecordingThatHasARecord) {
+    const std::string copy = home / "copy.wav";
+    write(copy, "sound");
+    const std::string far = record("far/a.wav", {}, {}, source_members(copy, *base::file_stamp(copy)));
+    const SilentFile disk(far);
+    EXPECT_FALSE(*find_own_record(state, copy)) << "it may still be there";
+    EXPECT_FALSE(disk_answers(state, far)) << "it was asked on a thread apart";
 }
 
 TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
