@@ -78,6 +78,7 @@ void tell_moved(AppState& state, const std::string& from, base::Json record) {
     const std::string key = base::json_string(record, "key");
     if (auto voices = state.speaker_centroids.take(from)) state.speaker_centroids.put(key, *voices);
     if (auto words = state.recognised.take(from)) state.recognised.put(key, *words);
+    if (state.unsaved_edits.take(from)) state.unsaved_edits.put(key, true);
     state.emit("history:moved", {{"from", from}, {"record", std::move(record)}});
 }
 

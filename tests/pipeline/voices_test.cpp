@@ -494,6 +494,7 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     const Json before = *record_files::load_transcript(file);
     const std::string record = before[record_files::kRecordId];
     state.speaker_centroids.put(file, {kAnna});
+    state.unsaved_edits.put(file, true);
 
     // It was tagged.
     ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
@@ -512,6 +513,7 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_EQ(record_files::record_id(renamed), record);
     EXPECT_TRUE(state.speaker_centroids.get(renamed));
     EXPECT_TRUE(state.recognised.get(renamed));
+    EXPECT_TRUE(state.unsaved_edits.get(renamed));
     EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
