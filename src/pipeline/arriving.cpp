@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <fstream>
 
-#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/time.h"
