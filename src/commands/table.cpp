@@ -76,7 +76,7 @@ constexpr Row kTable[] = {
     {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},
     {"is_endless", pool, {"file"}},
-    {"make_preview", jobs, {"file"}},
+    {"make_preview", pool, {"file"}},
     {"queue_snapshot", jobs},
     {"regenerate", jobs, {"file", "replace", "action"}},
     {"set_compression", jobs, {"value", "height"}},

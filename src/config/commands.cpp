@@ -61,8 +61,9 @@ Result<> delete_secrets(const Json& old, Json& document) {
     if (!keys || !keys->is_object()) return all_gone;
     for (const auto& [name, marker] : keys->items())
         if (name.ends_with(kSuffix)) {
-            const std::string provider = name.substr(0, name.size() - kSuffix.size());
-            remove(provider, {"ai.keys." + name, fmt::format("ai.keys.{}_server", provider)});
+            const std::string provider = name.substr(0, name.size() - kSuffix.size()),
+                              member = "ai.keys." + provider;
+            remove(provider, {member + "_enc", member + "_server", member + "_tail"});
         }
     return all_gone;
 }

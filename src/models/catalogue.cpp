@@ -7,7 +7,6 @@
 #include "config/config.h"
 #include "models/file_names.h"
 #include "models/models.h"
-#include "models/tools.h"
 #include "platform/machine.h"
 
 namespace models {

@@ -4,9 +4,7 @@
 #include <signal.h>
 
 #include <algorithm>
-#include <fstream>
 
-#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/time.h"
@@ -78,7 +76,7 @@ bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_b
     return state.queue.answers(file, [=] {
         if (may_be_mounted_late) wait_for_disk(file);
         // What the file is like the system may know from before.
-        if (base::is_regular_file(file)) std::ifstream(file, std::ios::binary).peek();
+        (void)base::read_start(file, 1);
     });
 }
 

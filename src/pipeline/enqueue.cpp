@@ -96,6 +96,15 @@ bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<s
     return true;
 }
 
+// Before they are looked at: a disk may take its time, and the program end meanwhile.
+void write_down(AppState& state, const std::vector<std::string>& paths, const std::string& action,
+                bool again) {
+    for (const std::string& path : paths)
+        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path)))
+            state.unfinished.add_outside({.path = path, .action = action, .batch = {}, .is_arriving = true});
+    state.unfinished.save(state.queue);
+}
+
 // Of files that came together with others.
 std::string refusal_of_some(AppState& state, const std::vector<fs::path>& files) {
     constexpr size_t kNamed = 3;
@@ -189,12 +198,7 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
 
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths, bool again) {
     const std::string action = switched_action(config::load());
-    // Written down before they are looked at: a disk may take its time, and the program end meanwhile.
-    for (const std::string& path : paths)
-        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path)))
-            state.unfinished.add_outside({.path = path, .action = action, .batch = {}, .is_arriving = true});
-    state.unfinished.save(state.queue);
-
+    write_down(state, paths, action, again);
     std::vector<QueuedJob> jobs;
     std::vector<fs::path> refused;
     bool any_held = false, any_folder = false;

@@ -8,7 +8,6 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "config/config.h"
 #include "pipeline/recordings.h"
 #include "record_files/record_files.h"

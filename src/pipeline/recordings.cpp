@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/arriving.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
@@ -54,7 +55,7 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
 
 // A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
 // several names, each finds its own.
-std::optional<base::Json> find_lost_record(const AppState& state, const fs::path& file, uint64_t size) {
+std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, uint64_t size) {
     const std::string mark = mark_of(file, size);
     if (mark.empty()) return std::nullopt;
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
@@ -62,7 +63,7 @@ std::optional<base::Json> find_lost_record(const AppState& state, const fs::path
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
         if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
-            mark_of(entry.key, size) == mark)
+            !disk_answers(state, entry.key) || mark_of(entry.key, size) == mark)
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
@@ -77,6 +78,7 @@ void tell_moved(AppState& state, const std::string& from, base::Json record) {
     const std::string key = base::json_string(record, "key");
     if (auto voices = state.speaker_centroids.take(from)) state.speaker_centroids.put(key, *voices);
     if (auto words = state.recognised.take(from)) state.recognised.put(key, *words);
+    if (state.unsaved_edits.take(from)) state.unsaved_edits.put(key, true);
     state.emit("history:moved", {{"from", from}, {"record", std::move(record)}});
 }
 

@@ -115,7 +115,8 @@ void follow_copy(const fs::path& from, const fs::path& to) {
 
 std::string bring_copy_beside(const Json& record, const fs::path& recording) {
     const fs::path copy = own_copy(record, "saved_md"), beside = recording.parent_path() / copy.filename();
-    if (base::is_regular_file(copy) || !base::is_regular_file(beside)) return "";
+    // The disk of the recording has just answered; that of a copy elsewhere may not.
+    if (!base::is_regular_file(beside) || base::is_regular_file(copy)) return "";
     const auto claim = claim_of(copy);
     if (!claim || claim_of(beside) || !is_untouched(beside, *claim)) return "";
     follow_copy(copy, beside);

@@ -1,11 +1,10 @@
 #include <algorithm>
 
-#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "record_files/index.h"
+#include "record_files/record_files.h"
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/text.h"

@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "record_files/index.h"
+#include "record_files/record_files.h"
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
 

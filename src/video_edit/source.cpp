@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <numeric>
 
 #include "base/files.h"
 #include "base/log.h"

@@ -232,6 +232,7 @@ TEST_F(Config, ALockedKeyringIsNoEmptyOne) {
     ASSERT_TRUE(config::keychain_set("polza", "ключ"));
     ASSERT_TRUE(config::change([](Json& document) {
         config::set(document, "ai.keys.polza_enc", config::KEYCHAIN_MARKER);
+        config::set(document, "ai.keys.polza_tail", "люч");
         config::set(document, "language", "ru");
     }));
     const Json notion = stored()["integrations"]["notion"];
@@ -241,7 +242,8 @@ TEST_F(Config, ALockedKeyringIsNoEmptyOne) {
     EXPECT_EQ(config::reset_config().error().text,
               "Настройки сброшены, но не все ключи. Ключ не удалён: хранилище паролей не открыто");
     // The next try finds those that are still there.
-    EXPECT_EQ(stored(), (Json{{"ai", {{"keys", {{"polza_enc", config::KEYCHAIN_MARKER}}}}},
+    const Json key = {{"polza_enc", config::KEYCHAIN_MARKER}, {"polza_tail", "люч"}};
+    EXPECT_EQ(stored(), (Json{{"ai", {{"keys", key}}},
                               {"integrations", {{"notion", notion}}},
                               {"onboarding", {{"completed", false}}}}));
 }

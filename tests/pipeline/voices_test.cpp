@@ -6,6 +6,7 @@
 #include "asr/tiny_speech.h"
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
+#include "pipeline/arriving.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
@@ -495,6 +496,7 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     const Json before = *record_files::load_transcript(file);
     const std::string record = before[record_files::kRecordId];
     state.speaker_centroids.put(file, {kAnna});
+    state.unsaved_edits.put(file, true);
 
     // It was tagged.
     ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
@@ -513,6 +515,7 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     EXPECT_EQ(record_files::record_id(renamed), record);
     EXPECT_TRUE(state.speaker_centroids.get(renamed));
     EXPECT_TRUE(state.recognised.get(renamed));
+    EXPECT_TRUE(state.unsaved_edits.get(renamed));
     EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
@@ -532,6 +535,15 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
         EXPECT_EQ(record_files::load_transcript((home / name).native())->at("title"),
                   fmt::format("old/{}", name));
     }
+}
+
+TEST_F(VoicesTest, ACopyIsNotHeldUpByTheDiskOfTheRecordingThatHasARecord) {
+    const std::string copy = home / "copy.wav";
+    write(copy, "sound");
+    const std::string far = record("far/a.wav", {}, {}, source_members(copy, *base::file_stamp(copy)));
+    const SilentFile disk(far);
+    EXPECT_FALSE(*find_own_record(state, copy)) << "it may still be there";
+    EXPECT_FALSE(disk_answers(state, far)) << "it was asked on a thread apart";
 }
 
 TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <mutex>
-#include <utility>
 #include <vector>
 
 #include "platform/linux/bus.h"
