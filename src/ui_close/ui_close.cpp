@@ -134,7 +134,7 @@ base::Result<> Coordinator::finish(CloseReason reason) {
         if (wanted_) services_.open_window();
         return {};
     }
-    const bool comes_back = reason == CloseReason::Restart || wanted_;
+    const bool comes_back = reason == CloseReason::Restart || (wanted_ && reason != CloseReason::SessionEnd);
     auto started = base::spawn_detached("kv-quit", comes_back ? services_.restart : services_.quit);
     if (!started) return base::pass(started);
     return {};

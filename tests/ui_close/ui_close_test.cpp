@@ -126,6 +126,11 @@ TEST_F(CloseTest, WhoOpensTheWindowWhileItClosesHasItBack) {
     close.want_window();
     clock.advance(5s);
     EXPECT_EQ(happened(3).back(), "started anew") << "the page hangs";
+    exporting = false;
+    close.request_close(CloseReason::SessionEnd);
+    close.want_window();
+    EXPECT_EQ(close.ready(6), true);
+    EXPECT_EQ(happened(2).back(), "quit") << "nobody is there any more";
 }
 
 TEST_F(CloseTest, SilentPagesArePassedOverAndBusyOnesAreNot) {
