@@ -391,7 +391,12 @@ test('who opens the window while files are in work is taken only to what he adds
   await page.waitForFunction(() => window.app.state.jobs.length === 2);
   await emit(['job:done', { key: '/m/1', utterances: [], names: [] }], ['job:start', { key: '/m/2', name: '2' }]);
   assert.deepEqual(await state('screen'), ['home']);
-  await emit(['job:queued', { key: '/m/3', name: '3' }], ['job:start', { key: '/m/3', name: '3' }]);
+  await emit(['job:queued', { key: '/m/3', name: '3' }]);
+  await page.evaluate(() => {
+    window.fake.replies.queue_snapshot.pending.push({ key: '/m/3', name: '3' });
+    return window.app.backend.loadQueue();  // as if it were asked only now
+  });
+  await emit(['job:start', { key: '/m/3', name: '3' }]);
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
 }));
 

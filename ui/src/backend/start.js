@@ -5,6 +5,7 @@ import { errorText } from '../format.js';
 import { releaseNotes } from '../release-notes.js';
 import { shortLabelFromEntry } from '../speech-models.js';
 import { isOn, readSetting, stateFromConfig } from './config.js';
+import { isRunning } from './rows.js';
 
 const DAMAGED_SETTINGS = 'Файл настроек config.json повреждён — пока действуют обычные настройки. Его копия: config.json.broken';
 
@@ -51,9 +52,12 @@ export const startMethods = {
   async loadQueue() {
     try {
       const { pending, active, held, lacks_models: waiting } = await this.invoke('queue_snapshot') || {};
-      // Who opens the window meanwhile isn't taken to them when their turn comes.
-      const add = ({ key, name, batch }, patch) => (
-        this.upsertJob(key, name, { ...patch, queuedFrom: 'resume', ...(batch && { batchId: batch }) }, 'queued'));
+      // Who opens the window meanwhile isn't taken to them when their turn comes, but to what he has added himself by now.
+      const add = ({ key, name, batch }, patch) => {
+        const row = this.app.findJob(key);
+        if (row && isRunning(row)) return;
+        this.upsertJob(key, name, { ...patch, queuedFrom: 'resume', ...(batch && { batchId: batch }) }, 'queued');
+      };
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
       (pending || []).forEach((job) => add(job, { status: 'queued' }));
       (held || []).forEach((file) => this.onHeld(file));
