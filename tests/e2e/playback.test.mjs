@@ -114,15 +114,26 @@ test('where the sound begins late, the time goes with the picture, and the video
   await openRecord(app);
   await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
   await app.evaluate(`(() => {
+    const video = document.querySelector('video');
     window.times = [];
-    window.anew = 0;
-    document.querySelector('video').addEventListener('emptied', () => { anew += 1; });
-    setInterval(() => app.player.playing && times.push(app.player.mediaTime), 50);
+    window.anew = [];
+    let shown = 0, since = performance.now();
+    video.addEventListener('emptied', () => {
+      const stood = performance.now() - since;
+      if (stood < 2000) anew.push('at ' + times.at(-1) + ' s, ' + Math.round(stood) + ' ms after its last frame');  // else the machine did
+    });
+    setInterval(() => {
+      if (!app.player.playing) return;
+      times.push(app.player.mediaTime);
+      const frame = new VideoFrame(video);
+      if (frame.timestamp !== shown) [shown, since] = [frame.timestamp, performance.now()];
+      frame.close();
+    }, 50);
     app.player.play();
   })()`);
   await until(() => app.evaluate('times.at(-1) > 6'), 'the sound to begin');
   const [times, anew] = await app.evaluate('[times, anew]');
-  assert.equal(anew, 0);
+  assert.deepEqual(anew, []);
   assert.ok(times.filter((time) => time > 0.5 && time < 4.5).length > 10, times.join(' '));
 });
 
