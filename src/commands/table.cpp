@@ -150,7 +150,7 @@ constexpr Row kTable[] = {
     {"ai_list_models", pool, {"provider", "baseUrl"}},
     {"ai_local_fit", pool},
     {"ai_prompts_save", assistant, {"prompts"}},
-    {"ai_test", pool, {"provider", "baseUrl"}},
+    {"ai_test", pool, {"provider", "baseUrl", "model"}},
     {"hw_probe", pool},
     {"ollama_catalog", pool},
     {"ollama_pull", assistant, {"model"}},

@@ -184,7 +184,8 @@ Result<std::vector<std::string>> ai_list_models(const std::string& provider,
     return std::move(*models);
 }
 
-Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address) {
+Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address,
+                                  const std::optional<std::string>& wanted_model) {
     const Json settings = config::load();
     auto endpoint = resolve_endpoint(settings, provider, address.value_or(""));
     if (!endpoint) return base::pass(endpoint);
@@ -196,7 +197,7 @@ Result<std::string> test_provider(const std::string& provider, const std::option
     auto models = list_models(*endpoint);
     if (!models) return base::fail_text(models.error().shown());
     if (models->empty()) return base::fail("Сервер ответил, но не назвал ни одной модели");
-    auto model = resolve_model(settings, endpoint->provider);
+    auto model = resolve_model(settings, endpoint->provider, wanted_model.value_or(""));
     if (!model)
         return fmt::format("Адрес отвечает, моделей: {}. Выберите модель — тогда проверим и ключ",
                            models->size());

@@ -18,7 +18,8 @@ llm::LlmResult<std::vector<std::string>> list_models(const llm::AiEndpoint& endp
 Result<std::vector<std::string>> ai_list_models(const std::string& provider,
                                                 const std::optional<std::string>& address);
 // Address, key and model with one tiny request; answers what works.
-Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address);
+Result<std::string> test_provider(const std::string& provider, const std::optional<std::string>& address,
+                                  const std::optional<std::string>& wanted_model);
 Result<Json> ai_balance(
     const std::string& provider);  // {ok, amount, spent, reserved}; not ok: {ok, error}, the key is refused
 

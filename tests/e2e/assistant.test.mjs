@@ -33,6 +33,7 @@ test('a cloud service is connected with a key that only the secret service keeps
   await app.call('set_config_value', { key: 'ai.model', value: 'gone' });
   await assert.rejects(app.call('ai_test', service), { message: 'Модели «gone» на этом сервере нет — выберите другую' });
   assert.equal(cloud.chats().length, 0);
+  assert.match(await app.call('ai_test', { ...service, model: 'a/b' }), /«a\/b» отвечает/);  // offered, not chosen yet
   await app.call('set_config_value', { key: 'ai.model', value: 'a/b' });
   cloud.answer({ pieces: [] });  // nothing to say within one word
   assert.equal(await app.call('ai_test', service), 'Ключ работает, модель «a/b» отвечает');

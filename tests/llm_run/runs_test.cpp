@@ -330,7 +330,7 @@ TEST_F(Assistant, FindsOutWhatStandsAtAnOwnAddress) {
     ollama.put("/api/tags", R"({"models":[{"name":"m:latest"}]})");
     ollama.put("/api/chat", R"({"message":{"content":"Да."},"done":true})");
     use("custom", {{"base_url", ollama.host + "/v1"}, {"model", "m:latest"}});
-    EXPECT_EQ(llm_run::test_provider("custom", std::nullopt).value(), "Модель «m» отвечает");
+    EXPECT_EQ(llm_run::test_provider("custom", {}, {}).value(), "Модель «m» отвечает");
     ollama.whole_requests();
     EXPECT_EQ(chat()["text"], "Да.");
     EXPECT_THAT(ollama.whole_requests().back(), HasSubstr(R"("num_ctx":8192)"));

@@ -77,7 +77,7 @@ test('a key makes a cloud service ready, and only then the dialog leads back', a
   await page.getByText('Ключ подошёл, моделей: 240').waitFor();
   await page.keyboard.type('x');  // the field still has the focus, but shows no key that could be changed
   assert.deepEqual(await page.evaluate(() => [fake.named('set_llm_key'), fake.named('ai_test')]),
-    [[{ provider: 'proxyapi', key: 'sk-secret-4f9c' }], [{ provider: 'proxyapi', baseUrl: null }]]);
+    [[{ provider: 'proxyapi', key: 'sk-secret-4f9c' }], [{ provider: 'proxyapi', baseUrl: null, model: 'deepseek/model-59' }]]);
   const field = page.getByLabel('Ключ доступа', { exact: true });
   assert.equal(await field.inputValue(), '••••••••••••4f9c');
   // Looking into the field doesn't lose the stored key.
@@ -96,6 +96,14 @@ test('a key makes a cloud service ready, and only then the dialog leads back', a
   await button('Вернуться к записи').click();
   assert.equal(await page.getByRole('dialog').count(), 0);
   assert.deepEqual(await written(), [['ai.model', 'deepseek/model-59'], ['ai.provider', 'proxyapi']]);
+});
+
+test('a cloud model that is chosen is asked whether it answers', async () => {
+  await page.evaluate(() => {
+    fake.calls.length = 0;
+    return app.onbPickCloudModel('openai/model-1');
+  });
+  assert.deepEqual(await page.evaluate(() => fake.named('ai_test').map(({ model }) => model)), ['openai/model-1']);
 });
 
 test('a local model is downloaded by choosing it, and the dialog waits for it', async () => {

@@ -189,9 +189,10 @@ export const aiServices = {
     const finish = (result) => this.setState({ aiTesting: false, ...(provider === this.cloudProvider() && result) });
     this.setState({ aiTesting: true, aiTestResult: '', aiTestFailed: false });
     try {
-      const reply = await this.backend.aiTest(provider, this.aiBaseForRequest(provider));
+      await this.loadAiModels(provider, true);  // only a model's answer proves the key: the one that is offered then is asked
+      await this.stateApplied();
+      const reply = await this.backend.aiTest(provider, this.aiBaseForRequest(provider), offeredModel(this.state.ai, provider));
       finish({ aiTestResult: String(reply?.message ?? reply ?? '') });
-      await this.loadAiModels(provider, true);
     } catch (error) {
       finish({ aiTestFailed: true });
       this.addError(errorText(error, 240));
@@ -304,6 +305,7 @@ export const aiServices = {
   onbPickCloudModel(model) {
     this.setState({ onbCloudModelPop: false });
     this.setAiModel(model, this.cloudProvider());
+    return this.testAi();
   },
 
   openExternal(url) { return this.backend.openExternal(url); },

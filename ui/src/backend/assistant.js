@@ -46,7 +46,9 @@ export const assistantMethods = {
   },
 
   aiListModels(provider, baseUrl) { return this.invoke('ai_list_models', { provider, baseUrl: baseUrl || null }); },
-  aiTest(provider, baseUrl) { return this.afterWrites(() => this.invoke('ai_test', { provider, baseUrl: baseUrl || null })); },
+  aiTest(provider, baseUrl, model) {
+    return this.afterWrites(() => this.invoke('ai_test', { provider, baseUrl: baseUrl || null, model: model || null }));
+  },
   /** True once it is stored. The key is for the server whose address stands in the settings by then. */
   async setLlmKey(provider, key) {
     const isStored = await this.afterWrites(() => this.loudly('set_llm_key', { provider, key })) !== undefined;
