@@ -381,9 +381,9 @@ Json Calls::last_saved() const {
     return shows ? last_saved_ : Json();
 }
 
-void Calls::forget_last_saved() {
+bool Calls::forget_last_saved() {
     std::lock_guard lock(mutex_);
-    last_saved_ = {};
+    return !std::exchange(last_saved_, {}).is_null();
 }
 
 void Calls::request_editor(std::string key) {

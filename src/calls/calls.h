@@ -105,7 +105,7 @@ public:
 
     // The summary of the last recording for a minute after it was saved, and an error until it is put away.
     base::Json last_saved() const;
-    void forget_last_saved();
+    bool forget_last_saved();  // false: there was none
 
     // The record that the editor shall open. It waits here because the main page may not be up yet.
     void request_editor(std::string key);

@@ -166,9 +166,12 @@ base::Result<> start_named(Calls& calls, const std::optional<std::string>& name)
     return calls.start(app);
 }
 
-void dismiss(Calls& calls) {
-    const bool answers = calls.last_saved().is_null();  // a summary goes by itself
-    if (auto call = calls.detected(); call && answers && !calls.is_recording()) calls.set_declined(call->id);
+void dismiss(Calls& calls, bool summary) {
+    if (summary) {
+        if (!calls.forget_last_saved()) return;  // the next call is offered in its place already
+    } else if (auto call = calls.detected(); call && !calls.is_recording()) {
+        calls.set_declined(call->id);
+    }
     put_badge_away(calls);
 }
 

@@ -15,7 +15,7 @@ base::Result<base::Json> remove_call_app(Calls& calls, const std::vector<std::st
 // Whom the badge's buttons record: the call that the user is in, else the one that it still offers.
 CallApp offered_call(const Calls& calls);
 base::Result<> start_named(Calls& calls, const std::optional<std::string>& name);  // by the badge
-void dismiss(Calls& calls);
+void dismiss(Calls& calls, bool summary);                        // else the offer: the answer is no
 base::Result<> snooze(Calls& calls, const std::string& period);  // "hour", "today" or "never"
 void open_history(Calls& calls);
 

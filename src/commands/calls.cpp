@@ -20,7 +20,8 @@ base::Result<base::Json> mic_devices() {
 void bind_badge(Binder& bind, calls::Calls& calls) {
     using enum calls::Badge::Shape;
     bind("call_set_expanded", [&](bool expanded) { calls.badge.reshape(expanded ? transcript : line); });
-    bind("calls_dismiss", [&] { calls::dismiss(calls); });
+    bind("calls_dismiss",
+         [&](std::optional<bool> summary) { calls::dismiss(calls, summary.value_or(false)); });
     bind("calls_snooze", [&](const std::string& period) { return calls::snooze(calls, period); });
     bind("open_history", [&] { calls::open_history(calls); });
 }

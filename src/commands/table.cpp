@@ -111,7 +111,7 @@ constexpr Row kTable[] = {
     // calls
     {"call_app_id_for_path", calls, {"path"}},
     {"call_set_expanded", calls, {"expanded"}},
-    {"calls_dismiss", calls},
+    {"calls_dismiss", calls, {"summary"}},
     {"calls_mic_processes", calls},
     {"calls_set_paused", calls, {"paused"}},
     {"calls_snooze", calls, {"period"}},

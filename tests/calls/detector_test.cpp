@@ -342,7 +342,7 @@ protected:
     }
     void act(Act act) {
         if (act == accept) (void)calls::start_named(calls, {});
-        if (act == decline) calls::dismiss(calls);
+        if (act == decline) calls::dismiss(calls, false);
         if (act == stop) calls.stop();
         if (act == pause_it) calls.toggle_pause();
     }
@@ -704,9 +704,18 @@ TEST_F(Detection, ASummaryThatGoesIsNoAnswerToTheNextCall) {
     run(3);
     let_go(kZoom);  // muted: it may have hung up as well
     run(5);
-    calls::dismiss(calls);
+    calls::dismiss(calls, true);
     run(5);
     EXPECT_EQ(recorded(), kZoom);
+
+    finish();
+    use.programs.clear();
+    rule(kTeams, "ask");
+    hold(kTeams);
+    run(8);
+    ASSERT_THAT(sent("call:detected"), SizeIs(1));
+    calls::dismiss(calls, true);  // its page hasn't heard of the offer yet
+    EXPECT_EQ(calls.take_declined(), std::nullopt);
 }
 
 TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
@@ -759,7 +768,7 @@ TEST_F(Detection, ANoHoldsForTheCallAndASnoozeForItsTime) {
         run(2);
         EXPECT_THAT(sent("call:detected"), SizeIs(1));
         EXPECT_EQ(recorded(), "nothing");
-        if (id == kTeams) calls::dismiss(calls);
+        if (id == kTeams) calls::dismiss(calls, false);
     }
     run(8);
     EXPECT_EQ(recorded(), kZoom) << "without an answer it is recorded as the rule says";

@@ -41,6 +41,7 @@ test('a call in a browser is offered, recorded from the badge, shown while it is
   assert.deepEqual((await app.call('calls_mic_processes')).map(({ exe, known }) => [exe, known]), [['chromium', true]]);
   await badgeSays(app, 'Похоже, идёт созвон в Chromium');
   await badgeIs(app, '380x128');
+  await app.call('calls_dismiss', { summary: true });  // the last call's went when this one was offered
   await press(app, 'call', 'Только звук');
   await app.event('call:started');
   await badgeIs(app, '332x56');

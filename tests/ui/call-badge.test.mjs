@@ -82,7 +82,7 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   await page.clock.runFor(11_000);
   assert.equal((await asked('calls_dismiss')).length, 0);
   await page.clock.runFor(2000);
-  assert.equal((await asked('calls_dismiss')).length, 1);
+  assert.deepEqual(await asked('calls_dismiss'), [{ summary: true }]);
   await emit('call:saved', { app: 'Экран', video: true, minutes: 1, in_editor: true });
   await page.clock.runFor(100);
   assert.equal((await asked('calls_dismiss')).length, 2);

@@ -51,6 +51,9 @@ async function act(work) {
   acting = false;
 }
 
+/** The next call may have been offered meanwhile: that question isn't answered with it. */
+const dismissSummary = () => send('calls_dismiss', { summary: true });
+
 // ---- drawing ---------------------------------------------------------------------------------
 
 const ACTIONS = {
@@ -58,7 +61,7 @@ const ACTIONS = {
   sound: ['Только звук', () => send('calls_start', { appName: state.app })],
   record: ['Записать', () => send('calls_start', { appName: state.app })],
   open: ['Открыть', () => send('open_history')],
-  hide: ['Скрыть', () => send('calls_dismiss')],
+  hide: ['Скрыть', () => (state.view === 'saved' ? dismissSummary() : send('calls_dismiss'))],
 };
 
 function element(tag, className, ...content) {
@@ -190,7 +193,7 @@ function showSummary(summary) {
 function hideSummaryLater() {
   const waitsForUser = countdown || state.warning || state.summary.error;
   // It would lie over the editor, which already shows the video.
-  after('summary', state.summary.in_editor ? 0 : SUMMARY_MS, waitsForUser ? null : () => send('calls_dismiss'));
+  after('summary', state.summary.in_editor ? 0 : SUMMARY_MS, waitsForUser ? null : dismissSummary);
 }
 
 function startCountdown({ left_ms: left, total_ms: total = 3000, title, region }) {
