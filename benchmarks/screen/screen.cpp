@@ -10,7 +10,6 @@
 #include <new>
 
 #include "base/channel.h"
-#include "base/numbers.h"
 #include "base/process.h"
 #include "measure.h"
 #include "platform/machine.h"
@@ -19,6 +18,7 @@
 #include "screenrec/filming.h"
 #include "screenrec/joining.h"
 #include "screenrec/recorder.h"
+#include "support/child_that_writes.h"
 
 using namespace std::chrono_literals;
 using namespace screenrec;
@@ -144,9 +144,9 @@ void compare_processor_time(const fs::path& folder, std::chrono::seconds time) {
 }
 
 void kill_converter(const fs::path& segment) {
-    for (const auto& entry : fs::directory_iterator("/proc"))
-        if (base::read_file(entry.path() / "cmdline").value_or("").contains(segment.native()))
-            if (auto pid = base::parse_int<int>(entry.path().filename().native())) ::kill(*pid, SIGKILL);
+    const int pid = child_that_writes(segment);
+    if (pid == 0) need<void>(base::fail("nobody writes {}", segment.native()));
+    ::kill(pid, SIGKILL);
 }
 
 std::vector<base::Thread> occupy_all_cores(int times = 1) {

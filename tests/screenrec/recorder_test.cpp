@@ -10,6 +10,7 @@
 #include "screenrec/media.h"
 #include "screenrec/standby.h"
 #include "screenrec/studio.h"
+#include "support/child_that_writes.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
 #include "support/temp_home.h"
@@ -29,16 +30,6 @@ int child_with(const std::string& text) {
                 .value_or("")
                 .contains(fmt::format("PPid:\t{}\n", ::getpid())))
             return base::parse_int<int>(entry.path().filename().native()).value_or(0);
-    return 0;
-}
-
-// Its command line doesn't name it.
-int child_that_writes(const fs::path& file) {
-    std::error_code gone;
-    for (const auto& entry : fs::directory_iterator("/proc"))
-        for (const fs::path& open : base::entries_of(entry.path() / "fd"))
-            if (fs::read_symlink(open, gone) == file)
-                return base::parse_int<int>(entry.path().filename().native()).value_or(0);
     return 0;
 }
 
