@@ -8,7 +8,9 @@
 #include <memory>
 #include <mutex>
 
+#include "base/files.h"
 #include "base/log.h"
+#include "base/strangers.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/time.h"
@@ -128,6 +130,10 @@ HttpError error_of(CURLcode code) {
         case CURLE_TOO_MANY_REDIRECTS:
         case CURLE_UNSUPPORTED_PROTOCOL:
             return {HttpProblem::refused, "сервер переадресовал запрос туда, куда нельзя"};
+        case CURLE_ABORTED_BY_CALLBACK:
+            return {HttpProblem::refused,
+                    "по этому адресу отвечает программа другого пользователя этого компьютера. Если это ваш "
+                    "контейнер, запустите сервер в нём от имени root"};
         case CURLE_WEIRD_SERVER_REPLY:
             return {HttpProblem::other, "сервер ответил непонятно"};
         default:
@@ -182,6 +188,15 @@ HeaderList header_list(const HttpRequest& request) {
     return {list, curl_slist_free_all};
 }
 
+// While the user's own server isn't running, another account may listen in its place. Asked once the
+// connection stands: nothing has been sent, and nobody can take that place any more.
+int look_who_answers(void*, char* address, char* own_address, int port, int own_port) {
+    const std::string far = connection_end(address, port), near = connection_end(own_address, own_port);
+    for (const char* table : {"/proc/self/net/tcp", "/proc/self/net/tcp6"})
+        if (is_strangers(far, near, read_file(table).value_or(""))) return CURL_PREREQFUNC_ABORT;
+    return CURL_PREREQFUNC_OK;
+}
+
 void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     const HttpRequest& request = transfer.request;
     CURL* handle = transfer.handle;
@@ -197,6 +212,8 @@ void set_options(Transfer& transfer, const Url& url, curl_slist* headers) {
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, url.scheme == "https" ? "https" : "http,https");
     curl_easy_setopt(handle, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (is_loopback(url)) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+    // Of an encrypted connection the certificate tells who answers, whoever leads there.
+    if (url.scheme == "http") curl_easy_setopt(handle, CURLOPT_PREREQFUNCTION, look_who_answers);
     // It only gets what it can't read: a plain address is a server that the user named himself.
     std::string proxy = url.scheme == "https" ? proxy_for(request.url) : "";
     if (proxy.starts_with("socks5:")) proxy.insert(6, "h");  // names are looked up behind it, too

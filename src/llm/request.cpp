@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "llm/llm.h"
 #include "logs/logs.h"
-#include "platform/ports.h"
 
 namespace llm {
 
@@ -93,15 +92,6 @@ base::HttpRequest prepare(const AiEndpoint& endpoint, std::string_view path,
 
 LlmResult<base::HttpResponse> send_with_retry(const AiEndpoint& endpoint, const base::HttpRequest& request) {
     const bool cloud = !endpoint.local_server && !provider(endpoint.provider).local;
-    // While the user's server isn't running, another account may listen in its place.
-    if (const auto url = base::parse_url(endpoint.base_url);
-        url && base::is_loopback(*url) && platform::is_strangers_port(url->port > 0 ? url->port : 80))
-        return std::unexpected(
-            LlmError{.kind = LlmErrorKind::network,
-                     .text = fmt::format("По адресу {} отвечает программа другого пользователя этого "
-                                         "компьютера. Текст ей не отправлен. Если это ваш контейнер, "
-                                         "запустите сервер в нём от имени root",
-                                         url_host(endpoint.base_url))});
     constexpr int kPauses[] = {2, 5};  // seconds
     const std::string host = url_host(endpoint.base_url);
     for (size_t tries = 0;; ++tries) {

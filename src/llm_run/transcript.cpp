@@ -79,6 +79,8 @@ namespace {
 
 // "на немецком", "по-немецки", "перевод на немецкий"; a German partner or money to transfer is no such wish.
 // Who tells the model itself to translate may name any language.
+// An order with "unless the question asks for another language" doesn't do: a small model kept to its first
+// half. Where a wish is seen and none is meant ("на немецком рынке"), only the order is missing.
 bool asks_for_language(std::string_view wish) {
     static constexpr std::string_view kLanguages[] = {"английск",  "русск",   "украинск",  "немецк",
                                                       "французск", "испанск", "итальянск", "китайск",

@@ -21,6 +21,7 @@ namespace {
 
 constexpr const char* kDownloadSite = "ollama.com";
 constexpr int64_t kStartLimit = 45'000;
+constexpr std::chrono::seconds kProbeLimit{2};
 constexpr int64_t kStep = 100;  // a cancelled run lets go soon
 
 std::mutex start_lock;
@@ -96,7 +97,7 @@ std::string base_url() {
 }
 
 bool is_up(std::string_view address, const base::CancelFlag& cancel) {
-    return get_json(address, "/api/tags", std::chrono::seconds(2), cancel).has_value();
+    return get_json(address, "/api/tags", kProbeLimit, cancel).has_value();
 }
 
 bool is_installed() {
@@ -107,6 +108,10 @@ Result<> ensure_running(std::string_view address, const base::CancelFlag& cancel
     if (!llm::is_local_url(address))
         return base::fail("Ollama на {} не отвечает — проверьте, что она там запущена",
                           llm::url_host(address));
+    // Where somebody else answers, a start of ours would change nothing.
+    if (auto answer = base::http_send(request(address, "/api/tags", kProbeLimit));
+        !answer && answer.error().problem == base::HttpProblem::refused)
+        return base::fail("Ollama не запустить: {}", answer.error().text);
     if (auto launched = launch_once(address); !launched) return launched;
 
     const int64_t start = base::steady_millis();

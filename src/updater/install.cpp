@@ -106,10 +106,21 @@ base::Result<> unpack(const std::string& package, const fs::path& folder) {
     return check_links(folder);
 }
 
+// Others may write to the folder that the program lies in, too: what bears our name there may be theirs. What
+// was opened stays what it is.
+base::Fd open_own(const fs::path& folder) {
+    base::Fd opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat about {};
+    const bool is_own = ::fstat(opened.get(), &about) == 0 && about.st_uid == ::geteuid();
+    return is_own ? std::move(opened) : base::Fd();
+}
+
 // What the user laid beside the program moves on with it.
 void remove_old_version(const fs::path& old, const fs::path& folder) {
+    const base::Fd opened = open_own(old);
+    if (!opened) return;
     std::error_code error;
-    for (const auto& entry : fs::directory_iterator(old, error)) {
+    for (const auto& entry : fs::directory_iterator(base::path_of(opened), error)) {
         const fs::path place = folder / entry.path().filename();
         if (::renameat2(AT_FDCWD, entry.path().c_str(), AT_FDCWD, place.c_str(), RENAME_NOREPLACE) != 0 &&
             errno != EEXIST)
@@ -118,14 +129,12 @@ void remove_old_version(const fs::path& old, const fs::path& folder) {
     fs::remove_all(old, error);
 }
 
-// Others may write to the folder that the program lies in, too: what bears our name there may be theirs.
 fs::path place_beside(const fs::path& folder, std::string_view ending) {
     for (std::string number;; number += '+') {
         fs::path place =
             folder.parent_path() / fmt::format(".{}.{}{}", folder.filename().native(), ending, number);
-        struct stat about {};
-        if (::lstat(place.c_str(), &about) != 0 || (S_ISDIR(about.st_mode) && about.st_uid == ::geteuid()))
-            return place;
+        std::error_code error;
+        if (!fs::exists(fs::symlink_status(place, error)) || open_own(place)) return place;
     }
 }
 

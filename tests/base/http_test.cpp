@@ -3,10 +3,12 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/fsuid.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include "base/files.h"
+#include "base/strangers.h"
 #include "base/threads.h"
 #include "base/time.h"
 
@@ -18,9 +20,12 @@ namespace {
 // Answers every connection with the same raw bytes, then waits or closes.
 class RawServer {
 public:
-    RawServer(std::string answer, bool hold_open) : answer_(std::move(answer)), hold_open_(hold_open) {
+    RawServer(std::string answer, bool hold_open, const char* host = "127.0.0.1", int wanted_port = 0)
+        : answer_(std::move(answer)), hold_open_(hold_open) {
         socket_ = Fd(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        sockaddr_in address{.sin_family = AF_INET,
+                            .sin_port = htons(static_cast<uint16_t>(wanted_port)),
+                            .sin_addr = {::inet_addr(host)}};
         ::bind(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
         ::listen(socket_.get(), 8);
         socklen_t size = sizeof address;
@@ -137,6 +142,55 @@ TEST(Http, RedirectsOnlyWhenAsked) {
                     false);
     EXPECT_EQ(http_send({.url = moved.url()})->status, 302);
     EXPECT_EQ(http_send({.url = moved.url(), .redirects = 3})->body, "ok");
+}
+
+TEST(Http, AnotherPersonsProgramOnThisComputerGetsNothing) {
+    if (::getuid() != 0) GTEST_SKIP() << "only root can make a socket in another's name";
+    const std::string ok = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+    ::setfsuid(1001);
+    RawServer theirs(ok, false, "127.0.0.2");
+    const Fd busy(::socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));  // accepts nobody
+    ::setfsuid(0);
+    RawServer ours(ok, false, "127.0.0.1", theirs.port);
+    RawServer moved(fmt::format("HTTP/1.1 302 Found\r\nLocation: http://127.0.0.2:{}/\r\n\r\n", theirs.port),
+                    false);
+    ::listen(busy.get(), 8);
+    sockaddr_in6 address{};
+    socklen_t size = sizeof address;
+    ::getsockname(busy.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    const int port = ntohs(address.sin6_port);
+
+    EXPECT_TRUE(http_send({.url = ours.url()})) << "theirs has another address";
+    for (const std::string& url :
+         {fmt::format("http://127.0.0.2:{}/", theirs.port), moved.url(),
+          fmt::format("http://127.0.0.1:{}/", port), fmt::format("http://[::1]:{}/", port)})
+        EXPECT_EQ(http_send({.url = url, .redirects = 1, .total_limit = 10s}).error().problem,
+                  HttpProblem::refused)
+            << url;
+}
+
+// Older systems don't tell whose a connection will be that waits to be accepted.
+TEST(Http, TheListenerTellsWhoWillAnswer) {
+    const std::string far = connection_end("127.0.0.1", 11434), near = connection_end("127.0.0.1", 53692);
+    const struct {
+        const char* listener;
+        int owner;
+        bool strange;
+    } cases[] = {{"0100007F", 54321, true},
+                 {"00000000", 54321, true},
+                 {"0200007F", 54321, false},
+                 {"0100007F", 997, false}};  // a service
+    for (const auto& c : cases) {
+        const std::string table = fmt::format(
+            "  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout "
+            "inode\n"
+            "   0: {}:2CAA 00000000:0000 0A 00000000:00000001 00:00000000 00000000 {:5}        0 57371 2\n"
+            "   1: 0100007F:2CAA 0100007F:D1BC 01 00000000:00000000 00:00000000 00000000     0        0 0 "
+            "1\n",
+            c.listener, c.owner);
+        EXPECT_EQ(is_strangers(far, near, table), c.strange) << table;
+        EXPECT_FALSE(is_strangers(far, near, table.substr(0, table.find("   1:")))) << "leads elsewhere";
+    }
 }
 
 TEST(Url, IsNormalisedAndLosesItsLogin) {

@@ -2,12 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/fsuid.h>
 
 #include "base/log.h"
 #include "base/threads.h"
 #include "base/time.h"
-#include "platform/ports.h"
 #include "support/file_server.h"
 
 using base::Json;
@@ -36,28 +34,6 @@ TEST(Addresses, AreCleanedAndRecognised) {
     for (const char* far : {"http://172.32.0.1", "http://11.0.0.1", "https://10.example.org/v1"})
         EXPECT_FALSE(llm::is_slow({.base_url = far})) << far;
     EXPECT_EQ(llm::provider("openai").id, "polza");
-}
-
-// A listener, and a connection of its.
-TEST(Servers, OfOtherPeopleOnThisComputerGetNoTalk) {
-    const std::string table =
-        "  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode\n"
-        "   0: 0100007F:2CAA 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1001        0 3421 1\n"
-        "   1: 0100007F:04D2 0100007F:2CAA 01 00000000:00000000 00:00000000 00000000   997        0 3365 1\n";
-    EXPECT_TRUE(platform::is_strangers_port(11434, table, 1000));
-    EXPECT_FALSE(platform::is_strangers_port(11434, table, 1001));
-    EXPECT_FALSE(platform::is_strangers_port(1234, table, 1000)) << "the system's own";
-
-    ::setfsuid(1001);  // only root can make a socket in another's name
-    FileServer server;
-    ::setfsuid(::getuid());
-    if (::getuid() != 0) GTEST_SKIP();
-    llm::ChatRequest chat{.endpoint = {server.host, "ollama", "", true},
-                          .model = "m",
-                          .messages = {{"user", "1"}},
-                          .leave = base::Leave::given()};
-    EXPECT_THAT(llm::chat_request(chat).error().text, HasSubstr("другого пользователя"));
-    EXPECT_THAT(server.requests(), testing::IsEmpty());
 }
 
 TEST(Requests, SayWhatEachKindOfServerUnderstands) {

@@ -1,5 +1,8 @@
 #include "ollama/ollama.h"
 
+#include <sys/fsuid.h>
+#include <unistd.h>
+
 #include <condition_variable>
 
 #include "base/text.h"
@@ -156,6 +159,15 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     EXPECT_TRUE(eventually(starts_again, 40'000)) << "it has ended";
     base::set_proxy_finder({});
     ::setenv("PATH", search.c_str(), 1);
+}
+
+TEST_F(Server, IsNotStartedWhereAnotherPersonsAnswers) {
+    if (::getuid() != 0) GTEST_SKIP() << "only root can make a socket in another's name";
+    ::setfsuid(1001);
+    FileServer theirs;
+    ::setfsuid(0);
+    EXPECT_THAT(ollama::ensure_running(theirs.host).error().text, HasSubstr("другого пользователя"));
+    EXPECT_THAT(theirs.requests(), testing::Each("")) << "connections without a word";
 }
 
 TEST_F(Server, PullTellsItsProgressAndExactlyOneEnd) {

@@ -2,6 +2,7 @@
 
 #include <archive.h>
 #include <archive_entry.h>
+#include <unistd.h>
 
 #include "platform/machine.h"
 #include "support/file_server.h"
@@ -85,6 +86,15 @@ TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
     EXPECT_THAT(all_files(), testing::ElementsAre("../theirs/ffmpeg=another account's", "b=new", "korvel=new",
                                                   "notes of the user=old", "package.txt=new",
                                                   "resources/a=new", "version.txt=99.0.0\n"));
+}
+
+TEST_F(InstallTest, AnotherAccountsFolderIsLeftAlone) {
+    const fs::path theirs = home / "apps/.korvel.old";
+    write(theirs / "tools/ffmpeg", "another account's");
+    if (::chown(theirs.c_str(), 1001, 1001) != 0) GTEST_SKIP() << "only root can give a folder away";
+    ASSERT_TRUE(updater::install(pack({{"korvel/korvel"}, version("99.0.0")}), folder));
+    EXPECT_FALSE(fs::exists(folder / "tools"));
+    EXPECT_TRUE(fs::exists(theirs / "tools/ffmpeg"));
 }
 
 TEST_F(InstallTest, WhatIsRefusedChangesNothing) {

@@ -44,6 +44,8 @@ std::string first_cid(const fs::path& plugin) {
 
 class Host : public PluginHome {
 protected:
+    Host() { ::unsetenv("KORVEL_PLUGIN_LIBRARY"); }  // so that the child loads Debian's, too
+
     base::Result<HostJobResult> render(const fs::path& plugin, const std::string& cid, std::string_view input,
                                        HostJob job = {.time_limit = 120s}) {
         write(home / "in", input);
@@ -133,7 +135,7 @@ TEST_F(Host, AFullDiskEndsARendering) {
 
 TEST_F(Host, RefusalsAreSentences) {
     const std::string plain = cid_of(Own::plain), maximiser = first_cid(kMaximiser3);
-    write(home / "text.so", "no code");
+    for (const char* name : {".vst/text.so", ".vst3/text.vst3"}) write(home / name, "no code");
     const struct {
         fs::path plugin;
         std::string cid, state, error;
@@ -149,9 +151,10 @@ TEST_F(Host, RefusalsAreSentences) {
         {kMaximiser3, "12", "", "Неверный номер класса плагина."},
         {kMaximiser3, plain, "",
          "Плагин не создал свой класс — возможно, нет лицензии или он требует другую программу."},
-        {home / "text.so", plain, "",
+        {home / ".vst/text.so", plain, "",
          "Плагин не загрузился: нет версии для этого компьютера или он повреждён."},
-        {home / "gone.vst3", plain, "", "Это не бандл плагина VST3."},
+        {home / ".vst3/text.vst3", plain, "", "Это не бандл плагина VST3."},
+        {install("Downloads/own.so"), plain, "", "Плагин не найден в папке плагинов — выберите его заново."},
     };
     for (const auto& c : cases) {
         write(state, c.state);

@@ -120,6 +120,10 @@ Result<> run_mode(Arguments arguments) {
     auto mode = std::ranges::find(kModes, arguments.empty() ? "" : arguments[kMode], &Mode::name);
     if (mode == std::end(kModes)) return base::fail("неизвестная команда хоста VST3");
     if (arguments.size() < mode->arguments) return base::fail_text(std::string(mode->too_few));
+    // Who starts us may be a shell that only means the names of files.
+    auto plugin = resolve_plugin_path(arguments[kPlugin]);
+    if (!plugin) return base::pass(plugin);
+    arguments[kPlugin] = *plugin;
     ::prctl(PR_SET_NAME, "korvel-plugin");  // or the process lists would call it "exe"
     ::signal(SIGPIPE, SIG_IGN);
     if (arguments.size() > kState) arguments[kState] = base::linked_file(arguments[kState]);
