@@ -170,6 +170,20 @@ TEST(Files, ALinkThatMayBeAnybodysLeadsOnlyToItsOwnDrive) {
     fs::remove(other);
 }
 
+TEST(Files, AConverterReadsNothingThatComesAfterItsStart) {
+    const fs::path folder = *user_temp_dir() / ("late-" + random_hex(4));
+    ASSERT_TRUE(write_atomic(folder / "secret", "слова"));
+    std::vector<std::string> arguments = {"-i", "file:" + (folder / "film").native(),
+                                          "file:" + (folder / "made").native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    fs::create_symlink("secret", folder / "film");
+    EXPECT_FALSE(std::ifstream(arguments[1].substr(5)));
+    EXPECT_TRUE(std::ofstream(arguments[2].substr(5)));
+    EXPECT_TRUE(fs::exists(folder / "made"));
+    fs::remove_all(folder);
+}
+
 TEST(Files, AFileThatIsReplacedWhileItsChildStartsKeepsItsName) {
     const fs::path file = *user_temp_dir() / ("state-" + random_hex(4));
     ASSERT_TRUE(write_atomic(file, "old"));
