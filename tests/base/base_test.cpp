@@ -122,13 +122,13 @@ TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
                    {.program = "sh", .arguments = {"-c", R"(cat "${0#file:}")", "file:" + file.native()}})
             ->output;
     };
-    for (uid_t owner : {getuid(), 1001u}) {
+    for (uid_t owner : {getuid(), 5u, 1001u}) {  // 5 is the system
         const fs::path link = folder / fmt::format("of {}", owner), above = link.native() + " above";
         fs::create_symlink("secret", link);
         fs::create_directory_symlink(folder, above);
         if (::lchown(link.c_str(), owner, getgid()) != 0) GTEST_SKIP() << "only root can";
         ASSERT_EQ(::lchown(above.c_str(), owner, getgid()), 0);
-        const std::string expected = owner == getuid() ? "слова" : "";
+        const std::string expected = owner == 1001 ? "" : "слова";
         for (const fs::path& way : {link, above / "secret"}) {
             EXPECT_EQ(read_file(way).value_or(""), expected) << way;
             EXPECT_EQ(read_by_child(way), expected) << way;
