@@ -1,6 +1,7 @@
 #include "base/file_links.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -28,7 +29,9 @@ FileLinks::~FileLinks() {
 }
 
 void FileLinks::replace_files(std::vector<std::string>& arguments) {
+    bool is_next_read = false;
     for (std::string& argument : arguments) {
+        const bool is_read = std::exchange(is_next_read, argument == "-i");
         if (!argument.starts_with(kScheme) || !argument.substr(kScheme.size()).starts_with('/')) continue;
         auto parent = user_temp_dir();
         if (!parent || !make_private_folder(*parent / "files")) return;
@@ -36,14 +39,14 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
         const fs::path file = argument.substr(kScheme.size());
         const fs::path link = *parent / "files" / unique_temp_name(usual_extension(file));
         // What is there already is this file, whatever another person puts in its place. What we refuse to
-        // open, the child doesn't find.
+        // open, the child doesn't find, nor what comes only now, unless it makes that itself.
         Fd found = find_file(file);
-        std::error_code error;
-        if (found || errno != EPERM) fs::create_symlink(found ? path_of(found) : file, link, error);
-        if (error) return;
+        const fs::path target = found ? path_of(found) : file;
+        std::error_code error;  // of a full disk, say
+        if (found || (errno != EPERM && !is_read)) fs::create_symlink(target, link, error);
         links_.push_back(link);
         found_.push_back(std::move(found));
-        argument = std::string(kScheme) + link.native();
+        argument = std::string(kScheme) + (error ? target : link).native();
     }
 }
 

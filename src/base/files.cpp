@@ -1,7 +1,10 @@
 #include "base/files.h"
 
 #include <fcntl.h>
+#include <limits.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +28,18 @@ Result<fs::path> make_folder_of_user(const fs::path& folder) {
         return fail("временная папка {} принадлежит не вам", path_text(folder));
     if ((status.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) return system_failure();
     return folder;
+}
+
+// Laid by the user or the system. Windows' drives and shares show all links as the user's own, but where
+// others may write, they may be anybody's.
+bool is_trusted(const struct stat& link, const struct statfs& disk, int folder) {
+    constexpr uint32_t kNtfs = 0x7366746e;
+    constexpr uint32_t kWithoutOwners[] = {FUSE_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
+                                           SMB2_SUPER_MAGIC, kNtfs};
+    if (link.st_uid != ::getuid() && is_person(link.st_uid)) return false;
+    struct stat beside {};
+    return std::ranges::count(kWithoutOwners, static_cast<uint32_t>(disk.f_type)) == 0 ||
+           (::fstatat(folder, ".", &beside, 0) == 0 && (beside.st_mode & 0022) == 0);
 }
 
 }  // namespace
@@ -64,18 +79,58 @@ std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file
                         cause.text);
 }
 
-Fd find_file(const fs::path& file) {
-    Fd found(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));  // waits for nobody
+// Step by step: who looks at a link and then lets the system follow it may get another one's target.
+Fd find(const fs::path& path) {
+    constexpr int kMostLinks = 40;
+    std::vector<fs::path> ahead;  // the next step last
+    auto go = [&](const fs::path& way) {
+        for (auto step = way.end(); step != way.begin();) ahead.push_back(*--step);
+    };
+    go(path);
+    Fd here;
     struct stat status {};
-    if (!found || ::fstat(found.get(), &status) != 0) return {};
-    bool is_allowed = true;
-    if (S_ISLNK(status.st_mode)) {
-        const uid_t linker = status.st_uid;
-        found.reset(::open(file.c_str(), O_PATH | O_CLOEXEC));
-        if (!found || ::fstat(found.get(), &status) != 0) return {};
-        is_allowed = linker == ::getuid() || !is_person(linker) || linker == status.st_uid;
+    std::vector<struct stat> doubtful;  // links
+    for (int links = 0; !ahead.empty();) {
+        const fs::path step = std::move(ahead.back());
+        ahead.pop_back();
+        if (step.empty()) continue;  // behind the last slash
+        const int from = here ? here.get() : AT_FDCWD;
+        auto open_step = [&](int flags) {
+            return Fd(::openat(from, step.c_str(), O_PATH | O_CLOEXEC | flags));
+        };
+        // Some drives are mounted when somebody asks for their folder, and only then.
+        Fd next = open_step(O_NOFOLLOW | O_DIRECTORY);
+        if (!next) next = open_step(O_NOFOLLOW);
+        if (!next || ::fstat(next.get(), &status) != 0) return {};
+        if (S_ISLNK(status.st_mode)) {
+            struct statfs disk {};
+            if (::fstatfs(next.get(), &disk) != 0) return {};
+            if (disk.f_type != PROC_SUPER_MAGIC) {
+                char target[PATH_MAX];
+                const ssize_t length = ::readlinkat(next.get(), "", target, sizeof target);
+                if (length < 0) return {};
+                if (++links > kMostLinks) return errno = ELOOP, Fd();
+                if (!is_trusted(status, disk, from)) doubtful.push_back(status);
+                go(std::string(target, static_cast<size_t>(length)));
+                continue;
+            }
+            next = open_step(0);  // the way to an open file, which may have no other name
+            if (!next || ::fstat(next.get(), &status) != 0) return {};
+        }
+        here = std::move(next);
     }
-    if (S_ISREG(status.st_mode) && is_allowed) return found;
+    if (!here) return errno = ENOENT, Fd();
+    // Who has laid one may lead us to his own files, and nobody knows who to others of the same drive.
+    for (const struct stat& link : doubtful)
+        if (link.st_uid != status.st_uid || (link.st_uid == ::getuid() && link.st_dev != status.st_dev))
+            return errno = EPERM, Fd();
+    return here;
+}
+
+Fd find_file(const fs::path& file) {
+    Fd found = find(file);
+    struct stat status {};
+    if (!found || (::fstat(found.get(), &status) == 0 && S_ISREG(status.st_mode))) return found;
     errno = S_ISDIR(status.st_mode) ? EISDIR : EPERM;
     return {};
 }

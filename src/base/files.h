@@ -51,10 +51,11 @@ std::unexpected<Error> system_failure(int error_number = errno);
 // sight.
 std::unexpected<Error> fail_to_write(std::string_view what, const fs::path& file, const Error& cause);
 
-// In place of the user's files other people may lay pipes, which would hold us for ever, and links to what
-// only he can read. Those are refused; his own links are followed, and those of others to their own files:
-// network drives may know him by another number. errno tells why not.
-Fd find_file(const fs::path& file);  // not to be read itself, but by its path_of
+// In place of the user's files and of the folders above them other people may lay pipes, which would hold us
+// for ever, and links to what only he can read. Those are refused; his own links are followed, and those of
+// others to their own files: network drives may know him by another number. errno tells why not.
+Fd find(const fs::path& path);       // not to be read itself, but by its path_of
+Fd find_file(const fs::path& file);  // the same, of files only
 Fd open_file(const fs::path& file);
 fs::path path_of(const Fd& opened);  // for this program and its children, whoever moves the file
 bool is_person(uint32_t account);    // not the system, nor one of its services

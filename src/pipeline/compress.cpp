@@ -203,12 +203,13 @@ base::Result<Compressed> compress(const fs::path& source, int height, const base
     if (shell::EXITING) return base::fail_cancelled();  // the next start goes on with it
 
     if (!label) return base::pass(label);
-    auto copy = record_files::place(part, [&] {
+    auto free_name = [&] {
         auto target = sinks::unique_path(source.parent_path(), *name);
         if (target) note_own_output(*target);
         return target;
-    });
-    if (!copy) return failed(copy.error());
+    };
+    auto copy = record_files::place(part, free_name, {.cancel = cancel});
+    if (!copy) return copy.error().cancelled() ? base::pass(copy) : failed(copy.error());
     events.stage("compress", 1);
     const double seconds = static_cast<double>(std::max<int64_t>(base::steady_millis() - started, 1)) / 1000;
     const double speed = ffmpeg::ffprobe_duration(*copy).value_or(0) / seconds;

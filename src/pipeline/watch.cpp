@@ -1,6 +1,5 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <map>
@@ -52,19 +51,6 @@ std::string place_of(const fs::path& folder) {
     ::statfs(folder.c_str(), &system);
     return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
-}
-
-// Another person may lay a link to one of the user's own folders in its place: what comes there would be
-// transcribed, and the texts be saved beside the link for all as soon as it is gone again.
-bool leads_to_own_folder(const fs::path& watched) {
-    struct stat folder {};
-    fs::path way;
-    return ::stat(watched.c_str(), &folder) == 0 && folder.st_uid == ::getuid() &&
-           std::ranges::any_of(watched, [&](const fs::path& step) {
-               struct stat link {};
-               return ::lstat((way /= step).c_str(), &link) == 0 && S_ISLNK(link.st_mode) &&
-                      link.st_uid != ::getuid() && base::is_person(link.st_uid);
-           });
 }
 
 // "name" and "name (2)" end the same way.
@@ -223,14 +209,16 @@ private:
     std::optional<Found> find_files(const base::Json& settings) {
         Found found;
         std::error_code problem;
-        for (fs::directory_iterator file(folder_, problem), end; !problem && file != end;
-             file.increment(problem))
-            if (shell::is_supported_media(file->path()) && !has_name_of_ours(file->path(), settings))
-                if (auto stamp = base::file_stamp(file->path())) found[file->path()] = *stamp;
-        const bool is_away = problem || leads_to_own_folder(folder_);
-        if (is_away && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
-        told_ = is_away;
-        return is_away ? std::nullopt : std::optional(std::move(found));
+        const base::Fd folder = base::find(folder_);
+        for (fs::directory_iterator entry(base::path_of(folder), problem), end; !problem && entry != end;
+             entry.increment(problem)) {
+            const fs::path file = folder_ / entry->path().filename();
+            if (shell::is_supported_media(file) && !has_name_of_ours(file, settings))
+                if (auto stamp = base::file_stamp(file)) found[file] = *stamp;
+        }
+        if (problem && !told_) base::log_warn("слежка: папка недоступна: {}", base::path_text(folder_));
+        told_ = bool(problem);
+        return problem ? std::nullopt : std::optional(std::move(found));
     }
 
     // Does the next step for each file that isn't settled; true when the list has changed.

@@ -49,6 +49,11 @@ bool has_owner_of(const base::Fd& folder, const base::Fd& mark) {
            of_folder.st_uid == of_mark.st_uid;
 }
 
+bool is_private(const base::Fd& folder) {
+    struct stat status {};
+    return ::fstat(folder.get(), &status) == 0 && status.st_uid == ::getuid() && (status.st_mode & 0077) == 0;
+}
+
 bool is_gone(const base::Fd& folder) {
     struct stat status {};
     return ::fstat(folder.get(), &status) == 0 && status.st_nlink == 0;
@@ -75,7 +80,7 @@ bool remove(const base::Fd& folder, base::Fd mark) {
 
 }  // namespace
 
-base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
+base::Result<WorkFolder> WorkFolder::make(const fs::path& parent, bool may_be_open) {
     const std::string name = start_of_our_notes() + base::random_hex(8);
     const fs::path place = fs::absolute(parent) / (".korvel-" + name);
     WorkFolder made;
@@ -84,6 +89,10 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent) {
     (void)base::write_atomic(made.note_, place.native());
     if (::mkdir(place.c_str(), 0700) != 0) return base::system_failure();
     base::Fd folder = open_folder(place);
+    if (!may_be_open && !is_private(folder)) {
+        ::rmdir(place.c_str());
+        return make(config::data_dir(), true);
+    }
     base::Fd mark = open_mark(folder, O_WRONLY | O_CREAT | O_EXCL);
     if (!mark) {
         auto failure = base::system_failure();
@@ -133,6 +142,9 @@ void remove_abandoned_work() {
     }
 }
 
+namespace {
+
+// 0 or the system's error number, which is EEXIST when the name is taken and mustn't be.
 int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
     if (!replaces) {
         if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
@@ -148,18 +160,63 @@ int rename_file(const fs::path& from, const fs::path& to, bool replaces) {
     return ::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 
-base::Result<fs::path> place(const fs::path& part, const std::function<base::Result<fs::path>()>& free_name) {
-    const base::Fd file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || !base::flush(file.get())) return base::system_failure();
+// On a shared drive a file is busy while a player or a scanner holds it.
+int rename_when_free(const fs::path& from, const fs::path& to, bool replaces) {
+    constexpr int kAttempts = 30;
+    for (int attempt = 1;; ++attempt) {
+        const int problem = rename_file(from, to, replaces);
+        if (problem == 0 && attempt > 1) base::log_info("файл был занят, переименован с попытки {}", attempt);
+        if ((problem != EBUSY && problem != EACCES && problem != ETXTBSY) || attempt == kAttempts)
+            return problem;
+        base::sleep_ms(100);
+    }
+}
+
+base::Result<> copy_in_blocks(const base::Fd& source, const fs::path& to, const base::CancelFlag& cancel) {
+    const base::Fd target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!target) return base::system_failure();
+    std::string block(1 << 20, '\0');
+    while (!cancel.is_set()) {
+        const ssize_t count = ::read(source.get(), block.data(), block.size());
+        if (count < 0) return base::system_failure();
+        if (count == 0) return base::flush(target.get()) ? base::Result<>() : base::system_failure();
+        if (auto written = base::write_all(target.get(), {block.data(), static_cast<size_t>(count)});
+            !written)
+            return written;
+    }
+    return base::fail_cancelled();
+}
+
+}  // namespace
+
+base::Result<fs::path> place(const fs::path& part, const std::function<base::Result<fs::path>()>& name,
+                             const Placing& placing) {
+    std::optional<WorkFolder> beside;  // on another disk than the part
+    fs::path file = part;
+    const base::Fd whole(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!whole || !base::flush(whole.get())) return base::system_failure();
     for (;;) {
-        auto target = free_name();
+        auto target = name();
         if (!target) return target;
-        const int problem = rename_file(part, *target, false);
+        const int problem = rename_when_free(file, *target, placing.replaces);
+        if (problem == EXDEV && !beside) {
+            auto folder = WorkFolder::make(target->parent_path(), true);
+            if (!folder) return base::pass(folder);
+            beside.emplace(std::move(*folder));
+            file = beside->path() / "whole";
+            if (auto copied = copy_in_blocks(whole, file, placing.cancel); !copied) return base::pass(copied);
+            continue;
+        }
         if (problem == EEXIST) continue;
         if (problem != 0) return base::system_failure(problem);
-        if (!base::flush_moved(part, *target)) return base::system_failure();
+        if (!base::flush_moved(file, *target)) return base::system_failure();
         return target;
     }
+}
+
+base::Result<> place_over(const fs::path& part, const fs::path& target) {
+    auto placed = place(part, [&] { return base::Result<fs::path>(target); }, {.replaces = true});
+    return placed ? base::Result<>() : base::pass(placed);
 }
 
 }  // namespace record_files

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files.h"
+#include "base/threads.h"
 
 namespace record_files {
 
@@ -14,7 +15,9 @@ namespace record_files {
 // kill at the next start.
 class WorkFolder {
 public:
-    static base::Result<WorkFolder> make(const std::filesystem::path& parent);
+    // Where the drive lets others in, as many of Windows' do, it is made among our own files, unless it may
+    // be open.
+    static base::Result<WorkFolder> make(const std::filesystem::path& parent, bool may_be_open = false);
     WorkFolder(WorkFolder&& other) noexcept
         : folder_(std::move(other.folder_)),
           mark_(std::move(other.mark_)),
@@ -32,10 +35,15 @@ private:
 
 void remove_abandoned_work();  // at start; may wait for disks
 
-// 0 or the system's error number, which is EEXIST when the name is taken and mustn't be.
-int rename_file(const std::filesystem::path& from, const std::filesystem::path& to, bool replaces);
+struct Placing {
+    bool replaces = false;         // what has the name already
+    base::CancelFlag cancel = {};  // of a copy to another disk
+};
+
 // Gives what is whole its name, on the disk, too. Another one is asked for when somebody has just taken it.
-base::Result<std::filesystem::path> place(
-    const std::filesystem::path& part, const std::function<base::Result<std::filesystem::path>()>& free_name);
+base::Result<std::filesystem::path> place(const std::filesystem::path& part,
+                                          const std::function<base::Result<std::filesystem::path>()>& name,
+                                          const Placing& placing = {});
+base::Result<> place_over(const std::filesystem::path& part, const std::filesystem::path& target);
 
 }  // namespace record_files

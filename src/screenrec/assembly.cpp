@@ -42,9 +42,11 @@ public:
 
     Result<fs::path> run() {
         if (!recording_.target.has_parent_path()) return base::fail("нет папки для записи");
-        if (auto fits = check_disk(); !fits) return base::pass(fits);
+        auto work = WorkFolder::make(recording_.target.parent_path());
+        if (!work) return base::pass(work);
+        if (auto fits = check_disks(work->path()); !fits) return base::pass(fits);
         if (auto prepared = prepare(); !prepared) return base::pass(prepared);
-        auto video = make_video();
+        auto video = make_video(std::move(*work));
         if (!video) return video;
         return complete(*video);
     }
@@ -113,20 +115,19 @@ private:
     }
 
     // A try that can only fail would fill the disk for everybody else.
-    Result<> check_disk() const {
+    Result<> check_disks(const fs::path& work) const {
         uint64_t bytes = 0;
         for (const VideoSegment& segment : recording_.segments) bytes += base::size_of(segment.file);
-        const fs::path folder = recording_.target.parent_path();
-        if (platform::largest_file(folder).value_or(bytes) < bytes) return base::system_failure(EFBIG);
-        if (free_disk_bytes(folder).value_or(bytes) < bytes) return base::system_failure(ENOSPC);
+        for (const fs::path& folder : {recording_.target.parent_path(), work}) {
+            if (platform::largest_file(folder).value_or(bytes) < bytes) return base::system_failure(EFBIG);
+            if (free_disk_bytes(folder).value_or(bytes) < bytes) return base::system_failure(ENOSPC);
+        }
         return {};
     }
 
-    Result<fs::path> make_video() {
-        auto work = WorkFolder::make(recording_.target.parent_path());
-        if (!work) return base::pass(work);
-        const fs::path screen = work->path() / "video.mp4", both = work->path() / "both.mp4";
-        fs::path camera = work->path() / "camera.mp4";
+    Result<fs::path> make_video(WorkFolder work) {
+        const fs::path screen = work.path() / "video.mp4", both = work.path() / "both.mp4";
+        fs::path camera = work.path() / "camera.mp4";
         if (auto written = write_video(screen); !written) return base::pass(written);
         const bool joined = recording_.one_file && camera_ && camera_done(join_camera(camera));
         if (lacks_room_) return base::system_failure(ENOSPC);
@@ -247,7 +248,7 @@ private:
     Result<> place_camera(const fs::path& part, const fs::path& video) const {
         if (auto folder = ensure_companion_dir(video); !folder) return base::pass(folder);
         const CameraCompanions files = camera_companion_paths(video);
-        if (auto moved = base::move_durably(part, files.video); !moved) return moved;
+        if (auto moved = record_files::place_over(part, files.video); !moved) return moved;
         auto described = base::write_atomic(
             files.description, camera_json_text(recording_.camera->meta, recording_.camera->device), 0666);
         if (described) return {};
@@ -270,7 +271,7 @@ private:
         append(arguments, {"-af", lead_filter(clean) + "apad", "-t", seconds_text(recording_.duration_ms),
                            "-c:a", "aac", "-b:a", "160k"});
         if (auto run = convert(arguments, part, recording_.duration_ms); !run) return run;
-        return base::move_durably(part, clean_mic_path(video));
+        return record_files::place_over(part, clean_mic_path(video));
     }
 
     // The cursor trail stays: the editor reads it.

@@ -254,8 +254,8 @@ Result<> copy_sides(const fs::path& video) {
     const auto limit = std::chrono::seconds(60) + ffmpeg::reading_time(video);
     if (auto copied = ffmpeg::run_ffmpeg_timed(*converter, work->path(), arguments, limit); !copied)
         return copied;
-    if (auto moved = base::move_durably(parts.sys, tracks.sys); !moved) return moved;
-    return base::move_durably(parts.mic, tracks.mic);
+    if (auto moved = record_files::place_over(parts.sys, tracks.sys); !moved) return moved;
+    return record_files::place_over(parts.mic, tracks.mic);
 }
 
 Result<> burn_camera(const fs::path& video, const fs::path& camera, int64_t offset_ms,

@@ -69,29 +69,6 @@ Result<Destination> check_chosen(fs::path file, Format format, const std::vector
     return Destination{folder, file.filename(), base::is_regular_file(file)};
 }
 
-Result<> copy_in_blocks(const fs::path& from, const fs::path& to, const base::CancelFlag& cancel) {
-    const base::Fd source(::open(from.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!source) return base::system_failure();
-    const base::Fd target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!target) return base::system_failure();
-    std::string block(1 << 20, '\0');
-    while (!cancel.is_set()) {
-        const ssize_t count = ::read(source.get(), block.data(), block.size());
-        if (count == 0) return {};
-        if (count < 0) return base::system_failure();
-        if (auto written = base::write_all(target.get(), {block.data(), static_cast<size_t>(count)});
-            !written)
-            return written;
-    }
-    return base::fail_cancelled();
-}
-
-Result<> flush(const fs::path& path) {
-    const base::Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || !base::flush(file.get())) return base::system_failure();
-    return {};
-}
-
 // Where a shared folder gives its group to all that is made in it, a file that was made elsewhere takes it,
 // too.
 void join_group(const fs::path& file, const fs::path& folder) {
@@ -100,58 +77,6 @@ void join_group(const fs::path& file, const fs::path& folder) {
     if (::chown(file.c_str(), static_cast<uid_t>(-1), shared.st_gid) != 0)
         base::log_warn("выгрузка: файл не получил группу папки: {}", base::system_error_text(errno));
 }
-
-// On a shared drive a file is busy while a player or a scanner holds it.
-int rename_with_retry(const fs::path& from, const fs::path& to, bool replaces) {
-    constexpr int kAttempts = 30;
-    for (int attempt = 1;; ++attempt) {
-        const int problem = record_files::rename_file(from, to, replaces);
-        if (problem == 0 && attempt > 1) base::log_info("файл был занят, переименован с попытки {}", attempt);
-        if ((problem != EBUSY && problem != EACCES && problem != ETXTBSY) || attempt == kAttempts)
-            return problem;
-        base::sleep_ms(100);
-    }
-}
-
-class Placement {
-public:
-    Placement(const Destination& destination, const NoteOutput& note_output, const base::CancelFlag& cancel)
-        : destination_(destination), note_output_(note_output), cancel_(cancel) {}
-
-    Result<fs::path> place(const fs::path& file, bool is_copy = false) const {
-        if (!base::is_folder(destination_.folder)) return base::fail("папки для выгрузки нет");
-        join_group(file, destination_.folder);
-        if (auto flushed = flush(file); !flushed) return base::pass(flushed);
-        for (int attempt = 0; attempt < 20; ++attempt) {
-            if (cancel_.is_set()) return base::fail_cancelled();
-            auto target = destination_.replaces ? destination_.folder / destination_.name
-                                                : sinks::unique_path(destination_.folder, destination_.name);
-            if (!target) return target;
-            note_output_(*target);
-            const int problem = rename_with_retry(file, *target, destination_.replaces);
-            if (problem == 0) {
-                (void)base::flush_moved(file, *target);
-                return target;
-            }
-            if (problem == EXDEV && !is_copy) return place_copy_of(file);
-            if (problem != EEXIST) return base::system_failure(problem);
-        }
-        return base::fail("не нашлось свободного имени");
-    }
-
-private:
-    Result<fs::path> place_copy_of(const fs::path& file) const {
-        auto there = record_files::WorkFolder::make(destination_.folder);
-        if (!there) return base::pass(there);
-        const fs::path copy = there->path() / file.filename();
-        if (auto copied = copy_in_blocks(file, copy, cancel_); !copied) return base::pass(copied);
-        return place(copy, true);
-    }
-
-    const Destination& destination_;
-    const NoteOutput& note_output_;
-    const base::CancelFlag& cancel_;
-};
 
 }  // namespace
 
@@ -195,7 +120,16 @@ Result<Destination> chosen_destination(const fs::path& chosen, Format format,
 
 Result<fs::path> place_result(const fs::path& result, const Destination& destination,
                               const NoteOutput& note_output, const base::CancelFlag& cancel) {
-    auto placed = Placement(destination, note_output, cancel).place(result);
+    join_group(result, destination.folder);
+    auto next_name = [&]() -> Result<fs::path> {
+        if (cancel.is_set()) return base::fail_cancelled();
+        if (!base::is_folder(destination.folder)) return base::fail("папки для выгрузки нет");
+        auto target = destination.replaces ? destination.folder / destination.name
+                                           : sinks::unique_path(destination.folder, destination.name);
+        if (target) note_output(*target);
+        return target;
+    };
+    auto placed = record_files::place(result, next_name, {destination.replaces, cancel});
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
     if (placed.error().too_large())

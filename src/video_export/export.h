@@ -1,5 +1,6 @@
 #pragma once
 
+#include "record_files/work_folder.h"
 #include "video_export/destination.h"
 #include "video_export/job.h"
 
@@ -28,6 +29,9 @@ struct Export {
 // A camera or a clean microphone that can't be had is done without; whatever else is wrong is the error.
 Result<Export> prepare_export(Json job);
 
-Result<> check_room(const Export& work);  // for the work files and for the result
+// For the work files in this folder, and for the result.
+Result<> check_room(const Export& work, const fs::path& folder);
+// Where there is room.
+Result<record_files::WorkFolder> make_work_folder(const Export& work);
 
 }  // namespace video_export

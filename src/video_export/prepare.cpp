@@ -103,7 +103,8 @@ Result<> find_folders(Export& work, const RecordFiles& record, const fs::path& c
     auto parent = export_work_folder(record);
     if (!parent) return base::pass(parent);
     work.work_parent = std::move(*parent);
-    return check_room(work);
+    auto tried = make_work_folder(work);
+    return tried ? Result<>() : base::pass(tried);
 }
 
 }  // namespace

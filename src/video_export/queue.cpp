@@ -6,7 +6,6 @@
 #include "config/config.h"
 #include "ffmpeg/work_files.h"
 #include "record_files/exports.h"
-#include "record_files/work_folder.h"
 #include "screenrec/screenrec.h"
 #include "video_export/progress.h"
 #include "video_export/render.h"
@@ -17,16 +16,6 @@ namespace video_export {
 namespace {
 
 constexpr size_t kMostRecent = 8;
-
-// The disks may have changed while the export waited.
-Result<record_files::WorkFolder> make_work_folder(const Export& work) {
-    if (auto room = check_room(work); !room) return base::pass(room);
-    if (!base::is_folder(work.destination.folder)) return base::fail_text(kExportDirNotWritable);
-    auto folder = record_files::WorkFolder::make(work.work_parent);
-    if (folder) return folder;
-    base::log_warn("выгрузка: рабочая папка не создалась: {}", folder.error().text);
-    return base::fail_text(ffmpeg::kFolderNotWritable);
-}
 
 // What a disk refuses at the end isn't lost: it goes where exports usually go, else beside its video.
 Rendered deliver(const fs::path& result, const Export& work, const NoteOutput& note_output,
@@ -53,7 +42,7 @@ Rendered carry_out(const Export& work, const base::CancelFlag& cancel, Progress&
                    const ExportQueue::Hooks& hooks) {
     auto converter = ffmpeg::ffmpeg_path();
     if (!converter) return {base::fail_text(ffmpeg::kConverterMissing)};
-    auto folder = make_work_folder(work);
+    auto folder = make_work_folder(work);  // the disks may have changed while the export waited
     if (!folder) return {base::pass(folder)};
     std::mutex telling;  // picture and sound are made side by side
     auto must_wait = [&] {

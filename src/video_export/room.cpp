@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/files.h"
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "ffmpeg/work_files.h"
 #include "screenrec/screenrec.h"
 #include "video_export/export.h"
 
@@ -42,19 +45,30 @@ std::string size_text(double bytes) {
 
 }  // namespace
 
-Result<> check_room(const Export& work) {
+Result<> check_room(const Export& work, const fs::path& folder) {
     const Need need = needed_bytes(work);
     // The result may go to a memory stick, where nothing else needs room.
-    const std::pair<fs::path, double> folders[] = {{work.work_parent, need.working},
+    const std::pair<fs::path, double> folders[] = {{folder, need.working},
                                                    {work.destination.folder, need.result}};
-    for (const auto& [folder, needed] : folders) {
-        auto free = screenrec::free_disk_bytes(folder);
+    for (const auto& [place, needed] : folders) {
+        auto free = screenrec::free_disk_bytes(place);
         if (!free || *free >= needed) continue;
-        auto label = screenrec::volume_label_of(folder);
+        auto label = screenrec::volume_label_of(place);
         return base::fail("Не хватает места: нужно около {}, {}свободно {}.", size_text(needed),
                           label ? fmt::format("на диске {} ", *label) : "", size_text(*free));
     }
     return {};
+}
+
+Result<record_files::WorkFolder> make_work_folder(const Export& work) {
+    if (!base::is_folder(work.destination.folder)) return base::fail_text(kExportDirNotWritable);
+    auto folder = record_files::WorkFolder::make(work.work_parent);
+    if (!folder) {
+        base::log_warn("выгрузка: рабочая папка не создалась: {}", folder.error().text);
+        return base::fail_text(folder.error().full_disk() ? ffmpeg::kDiskFull : ffmpeg::kFolderNotWritable);
+    }
+    if (auto room = check_room(work, folder->path()); !room) return base::pass(room);
+    return folder;
 }
 
 }  // namespace video_export

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 
 #include <fstream>
 
@@ -119,17 +122,65 @@ TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
                    {.program = "sh", .arguments = {"-c", R"(cat "${0#file:}")", "file:" + file.native()}})
             ->output;
     };
-    for (uid_t owner : {getuid(), 1001u}) {
-        const fs::path link = folder / fmt::format("of {}", owner);
-        fs::create_symlink(secret, link);
+    for (uid_t owner : {getuid(), 5u, 1001u}) {  // 5 is the system
+        const fs::path link = folder / fmt::format("of {}", owner), above = link.native() + " above";
+        fs::create_symlink("secret", link);
+        fs::create_directory_symlink(folder, above);
         if (::lchown(link.c_str(), owner, getgid()) != 0) GTEST_SKIP() << "only root can";
-        const std::string expected = owner == getuid() ? "слова" : "";
-        EXPECT_EQ(read_file(link).value_or(""), expected);
-        EXPECT_EQ(read_by_child(link), expected);
-        EXPECT_EQ(copy_via_part(link, folder / "copy").has_value(), !expected.empty());
+        ASSERT_EQ(::lchown(above.c_str(), owner, getgid()), 0);
+        const std::string expected = owner == 1001 ? "" : "слова";
+        for (const fs::path& way : {link, above / "secret"}) {
+            EXPECT_EQ(read_file(way).value_or(""), expected) << way;
+            EXPECT_EQ(read_by_child(way), expected) << way;
+            EXPECT_EQ(copy_via_part(way, folder / "copy").has_value(), !expected.empty()) << way;
+        }
     }
     ASSERT_EQ(::chown(secret.c_str(), 1001, getgid()), 0);
     EXPECT_EQ(read_file(folder / "of 1001").value_or(""), "слова") << "it is his own";
+    fs::remove_all(folder);
+}
+
+namespace {
+bool drives_know_owners = true;
+}
+
+// The system's, in this program.
+extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
+    const long failed = ::syscall(SYS_fstatfs, file, disk);
+    if (!drives_know_owners && disk->f_type != PROC_SUPER_MAGIC) disk->f_type = FUSE_SUPER_MAGIC;
+    return static_cast<int>(failed);
+}
+
+TEST(Files, ALinkThatMayBeAnybodysLeadsOnlyToItsOwnDrive) {
+    const std::string name = "korvel-drive-" + random_hex(4);
+    const fs::path drive = *user_temp_dir() / name, other = fs::path("/dev/shm") / name;
+    ASSERT_TRUE(write_atomic(drive / "film", "общее"));
+    ASSERT_TRUE(write_atomic(other, "личное"));
+    fs::create_symlink("film", drive / "here");
+    fs::create_symlink(other, drive / "elsewhere");
+    for (auto [knows_owners, rights, expected] :
+         {std::tuple(true, 0777, "личное"), {false, 0755, "личное"}, {false, 0777, ""}}) {
+        drives_know_owners = knows_owners;
+        ASSERT_EQ(::chmod(drive.c_str(), static_cast<mode_t>(rights)), 0);
+        EXPECT_EQ(read_file(drive / "here").value_or(""), "общее");
+        EXPECT_EQ(read_file(drive / "elsewhere").value_or(""), expected) << knows_owners << rights;
+    }
+    drives_know_owners = true;
+    fs::remove_all(drive);
+    fs::remove(other);
+}
+
+TEST(Files, AConverterReadsNothingThatComesAfterItsStart) {
+    const fs::path folder = *user_temp_dir() / ("late-" + random_hex(4));
+    ASSERT_TRUE(write_atomic(folder / "secret", "слова"));
+    std::vector<std::string> arguments = {"-i", "file:" + (folder / "film").native(),
+                                          "file:" + (folder / "made").native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    fs::create_symlink("secret", folder / "film");
+    EXPECT_FALSE(std::ifstream(arguments[1].substr(5)));
+    EXPECT_TRUE(std::ofstream(arguments[2].substr(5)));
+    EXPECT_TRUE(fs::exists(folder / "made"));
     fs::remove_all(folder);
 }
 

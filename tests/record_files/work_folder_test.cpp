@@ -9,6 +9,7 @@
 #include "base/disk.h"
 #include "base/process.h"
 #include "base/threads.h"
+#include "support/drive_without_rights.h"
 #include "support/eventually.h"
 #include "support/temp_home.h"
 
@@ -47,6 +48,32 @@ TEST_F(WorkFolders, LeadWhereTheyWereMadeWhoeverMovesThem) {
     EXPECT_EQ(read(shared / "done"), "whole");
     EXPECT_EQ(read(users / "letter"), "the user's");
     EXPECT_THAT(base::entries_of(shared), UnorderedElementsAre(shared / "done", place));
+}
+
+TEST_F(WorkFolders, OnADriveWithoutRightsLieAmongOurFiles) {
+    const DriveWithoutRights without_rights;
+    const fs::path& drive = without_rights.folder;
+    write(drive / "film", "another");
+    {
+        const auto work = WorkFolder::make(drive);
+        ASSERT_TRUE(work) << work.error().text;
+        EXPECT_THAT(base::entries_of(drive), ElementsAre(drive / "film"));
+        write(work->path() / "part", "whole");
+        std::vector<fs::path> names = {drive / "film 2", drive / "film", drive / "film 1"};
+        auto next_name = [&] {
+            fs::path name = names.back();
+            names.pop_back();
+            return base::Result<fs::path>(name);
+        };
+        // The first name leads to the copy.
+        EXPECT_EQ(record_files::place(work->path() / "part", next_name).value(), drive / "film 2");
+        write(work->path() / "part", "corrected");
+        EXPECT_TRUE(record_files::place_over(work->path() / "part", drive / "film 2"));
+    }
+    EXPECT_EQ(read(drive / "film"), "another");
+    EXPECT_EQ(read(drive / "film 2"), "corrected");
+    EXPECT_THAT(base::entries_of(drive), UnorderedElementsAre(drive / "film", drive / "film 2"));
+    EXPECT_THAT(base::entries_of(data), ElementsAre(data / "unfinished"));
 }
 
 TEST_F(WorkFolders, OfAKilledRunGoAtTheNextStart) {

@@ -2,6 +2,7 @@
 #include "config/config.h"
 #include "platform/volumes.h"
 #include "record_files/exports.h"
+#include "support/drive_without_rights.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
 #include "video_export/exporting.h"
@@ -280,13 +281,12 @@ TEST_F(QueueTest, ResultOutlivesItsMemoryStick) {
 
 TEST_F(QueueTest, MemoryStickNeedsRoomForTheResultOnly) {
     video_export::Export work = video_export::prepare_export(job()).value();
-    work.work_parent.clear();
     const uint64_t free = platform::free_bytes(out).value();
     work.probe.width = 192, work.probe.height = 96, work.probe.duration_ms = 1000;
     work.probe.file_size = free / 2;  // half as much again is reckoned with
-    EXPECT_TRUE(video_export::check_room(work));
+    EXPECT_TRUE(video_export::check_room(work, ""));
     work.probe.file_size = free;
-    EXPECT_THAT(video_export::check_room(work).error().text, StartsWith("Не хватает места"));
+    EXPECT_THAT(video_export::check_room(work, "").error().text, StartsWith("Не хватает места"));
 }
 
 TEST(Progress, WaitingIsNoPartOfTheEstimate) {
@@ -307,4 +307,13 @@ TEST(Progress, WaitingIsNoPartOfTheEstimate) {
     progress.wait_for(std::nullopt);
     EXPECT_EQ(told.back()["eta_sec"], 10);
     EXPECT_EQ(told.back()["pct"], 0.5);
+}
+
+TEST_F(QueueTest, RoomIsLookedForWhereTheWorkIsDone) {
+    const DriveWithoutRights drive;
+    video_export::Export work = video_export::prepare_export(job()).value();
+    work.work_parent = drive.folder;
+    work.probe.file_size = uint64_t{1} << 60;
+    const std::string refusal = video_export::make_work_folder(work).error().text;
+    EXPECT_THAT(refusal, AllOf(StartsWith("Не хватает места"), Not(HasSubstr("«shm»"))));
 }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/disk.h"
+#include "base/hash.h"
+
+// A folder on another disk that keeps nobody out of what is made there, like many of Windows'. For one source
+// of a test program.
+class DriveWithoutRights {
+public:
+    DriveWithoutRights() { std::filesystem::create_directory(inserted = folder); }
+    ~DriveWithoutRights() { base::remove_with_contents(std::exchange(inserted, {})); }
+    DriveWithoutRights(const DriveWithoutRights&) = delete;
+
+    static inline std::filesystem::path inserted;
+    const std::filesystem::path folder = "/dev/shm/korvel-drive-" + base::random_hex(8);
+};
+
+// The system's, in this program.
+extern "C" int mkdir(const char* folder, mode_t rights) noexcept {
+    const int failed = ::mkdirat(AT_FDCWD, folder, rights);
+    if (std::filesystem::path(folder).parent_path() == DriveWithoutRights::inserted) ::chmod(folder, 0777);
+    return failed;
+}
