@@ -17,8 +17,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-const int64_t mounted_by = base::steady_millis() + 60'000;  // a minute after the program's start
-
 bool is_whole_after(std::optional<bool> written, Clock::duration still) {
     constexpr std::chrono::seconds kStill{5}, kForgotten{60};  // without a change; open all the same
     return written == false || still >= (written ? kForgotten : kStill);
@@ -64,20 +62,21 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
     }
 }
 
-void wait_for_disk(const std::filesystem::path& file) {
-    auto is_missing = [&] {
-        return !base::is_folder(file.parent_path()) && base::steady_millis() < mounted_by;
-    };
-    if (is_missing()) base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
-    while (is_missing() && !shell::EXITING) base::sleep_ms(500);
+bool is_disk_there(const std::filesystem::path& file) {
+    std::error_code unknown;
+    const std::filesystem::path folder = file.parent_path();
+    return base::is_folder(folder) && !std::filesystem::is_empty(folder, unknown);
 }
 
-bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late) {
-    return state.queue.answers(file, [=] {
-        if (may_be_mounted_late) wait_for_disk(file);
-        // What the file is like the system may know from before.
-        (void)base::read_start(file, 1);
-    });
+void wait_for_disk(const std::filesystem::path& file) {
+    if (is_disk_there(file)) return;
+    base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
+    while (!is_disk_there(file) && !shell::EXITING) base::sleep_ms(500);
+}
+
+bool disk_answers(AppState& state, const std::filesystem::path& file) {
+    // What the file is like the system may know from before.
+    return state.queue.answers(file, [=] { (void)base::read_start(file, 1); });
 }
 
 }  // namespace pipeline

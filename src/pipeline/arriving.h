@@ -21,11 +21,12 @@ bool is_whole(const std::filesystem::path& file);
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
                         const std::function<void()>& tell);
 
-// After a login, disks are mounted a while later than programs start. Returns when the file's folder is
-// there, or a minute after the program's start.
+// After a login, disks are mounted a while later than programs start, or when the user wants them. Their
+// folder is missing until then, or empty.
+bool is_disk_there(const std::filesystem::path& file);
 void wait_for_disk(const std::filesystem::path& file);
 
 // To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
-bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late = false);
+bool disk_answers(AppState& state, const std::filesystem::path& file);
 
 }  // namespace pipeline

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -52,6 +53,8 @@ public:
     // hangs with it: so that is done on a thread apart, and waited for only a moment. Until such a folder
     // answers nobody waits for it again, and its jobs stand behind all others.
     bool answers(const std::string& path, const std::function<void()>& look);
+    // The jobs of this folder can't begin before the wait has ended, on a thread apart. Others may ask about it.
+    void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait);
 
     struct Snapshot {
         std::optional<QueuedJob> running;
@@ -92,6 +95,7 @@ private:
     std::vector<Running> reserved_;
     // Folders that are being looked at, and until when that is waited for.
     std::map<std::filesystem::path, std::chrono::steady_clock::time_point> asked_;
+    std::set<std::filesystem::path> set_aside_;
     uint64_t last_number_ = 0;
 };
 

@@ -4,6 +4,7 @@
 
 #include "base/sound.h"
 #include "base/text.h"
+#include "pipeline/arriving.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
@@ -341,6 +342,32 @@ TEST_F(Jobs, ALinkThatFailsWithoutAWindowIsToldWhenThereIsOne) {
     ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
     ASSERT_TRUE(eventually([&] { return state.links.fetched().empty(); }));
     EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], "https://example.org/talk");
+}
+
+// The program may start and end with nobody looking, and disks come late.
+TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
+    const std::string gone = home / "gone.wav", broken = home / "broken.mp4", away = home / "stick/a.mp4";
+    write(broken, "no film");
+    base::Json list = base::Json::array();
+    for (const std::string& path : {gone, away})
+        list.push_back({{"path", path}, {"begun", 0}, {"action", "compress_720"}});
+    write(data / "queue.json", list.dump());
+    write(data / "compressing.json", fmt::format(R"([{{"src":"{}","part":"","height":720}}])", broken));
+    const auto is_listed = [&](const std::string& path) { return read(data / "queue.json").contains(path); };
+    resume_jobs_at_start(state);
+    resume_compressions_at_start(state);
+    EXPECT_TRUE(state.held.contains(gone) && is_listed(gone));
+    ASSERT_TRUE(eventually([&] { return state.held.contains(broken); }));
+    cancel_job(state, gone);  // as the page does when it has told it
+    EXPECT_FALSE(is_listed(gone));
+    EXPECT_TRUE(is_listed(broken));
+    cancel_job(state, broken);
+    EXPECT_FALSE(is_listed(broken));
+
+    EXPECT_TRUE(state.queue.holds(away));
+    EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
+    write(away, "no film");
+    ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
