@@ -10,11 +10,13 @@
 #include "pipeline/job.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "record_files/remains.h"
 #include "sinks/sinks.h"
 #include "support/desktop_data.h"
 #include "support/eventually.h"
+#include "support/full_disk.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
 
@@ -368,6 +370,22 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
+}
+
+TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
+    std::call_once(state.worker_started, [] {});  // what is queued stays there
+    const std::string file = home / "REC001.wav";
+    write(file, "the first recording");
+    base::Json record = {{"key", file}, {"file", file}, {"corrected", true}};
+    record.update(source_members(file, *base::file_stamp(file)));
+    ASSERT_TRUE(record_files::upsert_history_entry(record));
+    write(file, "the second recording under this name");
+    {
+        const FullDisk full(0);
+        EXPECT_TRUE(enqueue_paths(state, {file}));
+    }
+    EXPECT_TRUE(state.held.all().empty());
+    EXPECT_TRUE(state.queue.holds(file));
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
