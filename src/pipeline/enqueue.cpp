@@ -89,8 +89,8 @@ bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<s
     if (state.queue.holds(path) || !disk_answers(state, path)) return false;
     HeldFiles::File file{action, refusal_of(state, path)};
     if (file.refusal.empty()) {
-        // The record there may be another recording's. The job tries again, and fails with it.
-        if (is_whole(path) && !find_own_record(state, path)) return false;
+        // The record there may be another recording's: the job will ask, or tell what has failed.
+        if (!is_whole(path) || !find_own_record(state, path)) return false;
         if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
     }
     hold(state, base::path_text(path), std::move(file));

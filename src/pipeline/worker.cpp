@@ -64,7 +64,7 @@ void hold_job(AppState& state, const QueuedJob& job, const std::string& refusal)
 
 // True when the user has corrected the record while its file waited: the job becomes a question.
 bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
-    if (job.may_replace || !plan.recognise || !is_corrected(state, job.path)) return false;
+    if (plan.find_record || !needs_answer(state, job, plan)) return false;
     if (state.queue.drop(job)) hold_job(state, job, "");
     return true;
 }
@@ -84,6 +84,9 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
     if (shell::EXITING) return;
     const Events events(state, job.path);
     const JobEnd end = end_of(state, job, result, called_off);
+    // Its record was found only when the file was whole.
+    if (end == JobEnd::called_off && !called_off && needs_answer(state, job, plan))
+        return hold_job(state, job, "");
     // Without a page nobody would hear of it. The watched folder tries again by itself what may pass.
     const bool tries_again = end == JobEnd::failed && !job.is_kept;
     if (!result && end != JobEnd::called_off && !tries_again && !shell::main_window_exists())

@@ -17,6 +17,7 @@
 #include "support/desktop_data.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
+#include "support/manual_clock.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
 
@@ -386,6 +387,27 @@ TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
     }
     EXPECT_TRUE(state.held.all().empty());
     EXPECT_TRUE(state.queue.holds(file));
+}
+
+// On a disk in the network, whose clock is behind.
+TEST_F(Copies, AreReadWhenTheyAreWholeWhateverTheirTimeSays) {
+    std::ofstream copying(home / "a.wav");
+    const auto grow = [&] {
+        copying << "some more" << std::flush;
+        fs::last_write_time(home / "a.wav", fs::file_time_type::clock::now() - std::chrono::minutes(2));
+    };
+    grow();
+    const ManualClock clock;
+    std::atomic<bool> told = false, ended = false;
+    auto waiting = base::Worker<bool>::start("kv-test", [&] {
+        wait_until_written(
+            home / "a.wav", {}, [&] { told = true; }, clock);
+        return ended = true;
+    });
+    EXPECT_TRUE(eventually([&] { return grow(), told || ended; }));
+    EXPECT_FALSE(ended);
+    copying.close();
+    EXPECT_TRUE(waiting->take());
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
