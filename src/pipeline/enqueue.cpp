@@ -74,6 +74,8 @@ std::string refusal_of(AppState& state, const fs::path& file) {
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
     if (!base::is_regular_file(file)) return "файл не найден";
+    if (!base::open_file(file) && errno == EPERM)
+        return "это ссылка другого пользователя — добавьте сам файл, на который она ведёт";
     if (shell::is_supported_media(file)) return "";
     return file.has_extension() ? "это не аудио и не видео"
                                 : "в имени нет расширения вроде .mp3 — переименуйте и добавьте снова";

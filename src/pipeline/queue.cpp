@@ -60,12 +60,12 @@ bool JobQueue::is_busy() const {
     return next_locked() || (running_ && !running_->cancel.is_set());
 }
 
-bool JobQueue::answers(const std::string& path, const std::function<void()>& look) {
-    constexpr std::chrono::seconds kPatience{5};
+bool JobQueue::answers(const std::string& path, const std::function<void()>& look,
+                       std::chrono::seconds patience) {
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
     std::unique_lock lock(mutex_);
-    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now() + kPatience);
-    const auto end = question->second;
+    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now());
+    const auto end = question->second + patience;
     if (is_new)
         base::run_on_pool([this, folder, look] {
             base::run_guarded("kv-pool", look);
@@ -92,7 +92,8 @@ const QueuedJob* JobQueue::next_locked() const {
     auto next = std::ranges::find_if(waiting_, [&](const QueuedJob& job) {
         const auto folder = std::filesystem::path(job.path).parent_path();
         auto question = asked_.find(folder);
-        return !set_aside_.contains(folder) && (question == asked_.end() || now < question->second);
+        return !set_aside_.contains(folder) &&
+               (question == asked_.end() || now < question->second + kPatience);
     });
     return next == waiting_.end() ? nullptr : &*next;
 }

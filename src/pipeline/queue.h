@@ -37,6 +37,8 @@ struct QueuedJob {
 // long.
 class JobQueue {
 public:
+    static constexpr std::chrono::seconds kPatience{5};
+
     // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so
     // that no later event about it can come before. Several get the batch stamp.
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
@@ -52,8 +54,9 @@ public:
     // Whether the file's folder answers to a look at it. Who asks a network drive without its network, say,
     // hangs with it: so that is done on a thread apart, and waited for only a moment. Until such a folder
     // answers nobody waits for it again, and its jobs stand behind all others.
-    bool answers(const std::string& path, const std::function<void()>& look);
-    // The jobs of this folder can't begin before the wait has ended, on a thread apart. Others may ask about it.
+    bool answers(const std::string& path, const std::function<void()>& look,
+                 std::chrono::seconds patience = kPatience);
+    // The folder's jobs can't begin before the wait has ended, on a thread apart. Others may ask about it.
     void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait);
 
     struct Snapshot {
@@ -93,7 +96,7 @@ private:
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
     std::vector<Running> reserved_;
-    // Folders that are being looked at, and until when that is waited for.
+    // Folders that are being looked at, and since when.
     std::map<std::filesystem::path, std::chrono::steady_clock::time_point> asked_;
     std::set<std::filesystem::path> set_aside_;
     uint64_t last_number_ = 0;
