@@ -65,7 +65,7 @@ constexpr Row kTable[] = {
     // speakers
     {"delete_saved_speaker", voices, {"name"}},
     {"list_speakers", records},
-    {"rediarize", records, {"file", "numSpeakers"}},
+    {"rediarize", pool, {"file", "numSpeakers"}},
     {"rename_saved_speaker", voices, {"oldName", "newName", "samePerson"}},
     {"rename_speaker", pool, {"file", "speaker", "name"}},
 

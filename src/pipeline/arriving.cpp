@@ -7,7 +7,6 @@
 
 #include "base/files.h"
 #include "base/log.h"
-#include "base/time.h"
 #include "pipeline/pipeline.h"
 #include "shell/shell.h"
 
@@ -15,19 +14,12 @@ namespace pipeline {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+constexpr int64_t kStillMs = 5000, kForgottenMs = 60'000;  // without a change; open all the same
+constexpr int64_t kLongAgoMs = 24 * 3600 * 1000;
 
-const int64_t mounted_by = base::steady_millis() + 60'000;  // a minute after the program's start
-
-bool is_whole_after(std::optional<bool> written, Clock::duration still) {
-    constexpr std::chrono::seconds kStill{5}, kForgotten{60};  // without a change; open all the same
-    return written == false || still >= (written ? kForgotten : kStill);
-}
-
-// A file that came long ago needn't be watched. Its time may lie in the future.
-Clock::time_point last_change(const base::FileStamp& stamp) {
-    const auto age = std::chrono::seconds(base::unix_seconds()) - std::chrono::nanoseconds(stamp.modified_ns);
-    return Clock::now() - std::max<std::chrono::nanoseconds>(age, {});
+// By the clock of its disk, which may be some minutes off.
+int64_t age_ms(const base::FileStamp& stamp) {
+    return base::unix_millis() - stamp.modified_ns / 1'000'000;
 }
 
 }  // namespace
@@ -45,39 +37,41 @@ std::optional<bool> is_being_written(const std::filesystem::path& file) {
 
 bool is_whole(const std::filesystem::path& file) {
     const auto stamp = base::file_stamp(file);
-    return stamp && is_whole_after(is_being_written(file), Clock::now() - last_change(*stamp));
+    return stamp && (is_being_written(file) == false || age_ms(*stamp) >= kLongAgoMs);
 }
 
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell) {
+                        const std::function<void()>& tell, const base::Clock& clock) {
+    int64_t changed_at = clock.millis();
     auto stamp = base::file_stamp(file);
-    if (!stamp) return;
-    auto changed = last_change(*stamp);
-    for (bool told = false;; told = true) {
-        if (is_whole_after(is_being_written(file), Clock::now() - changed)) return;
-        if (!told) tell();
+    for (bool told = false; stamp && !is_whole(file);) {
+        const int64_t still = clock.millis() - changed_at;
+        const bool may_be_forgotten = std::max(still, age_ms(*stamp)) >= kForgottenMs;
+        if (still >= kStillMs && (may_be_forgotten || !is_being_written(file))) return;
         if (cancel.wait_for(std::chrono::milliseconds(250))) return;
         const auto now = base::file_stamp(file);
-        if (!now) return;
-        if (*now != *stamp) changed = Clock::now();
+        if (now != stamp) changed_at = clock.millis();
+        if (!told && (now != stamp || !may_be_forgotten)) tell(), told = true;
         stamp = now;
     }
 }
 
-void wait_for_disk(const std::filesystem::path& file) {
-    auto is_missing = [&] {
-        return !base::is_folder(file.parent_path()) && base::steady_millis() < mounted_by;
-    };
-    if (is_missing()) base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
-    while (is_missing() && !shell::EXITING) base::sleep_ms(500);
+bool is_disk_there(const std::filesystem::path& file) {
+    std::error_code unknown;
+    const std::filesystem::path folder = file.parent_path();
+    return base::is_folder(folder) && !std::filesystem::is_empty(folder, unknown);
 }
 
-bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late) {
-    return state.queue.answers(file, [=] {
-        if (may_be_mounted_late) wait_for_disk(file);
-        // What the file is like the system may know from before.
-        (void)base::read_start(file, 1);
-    });
+void wait_for_disk(const std::filesystem::path& file) {
+    if (is_disk_there(file)) return;
+    base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
+    while (!is_disk_there(file) && !shell::EXITING) base::sleep_ms(500);
+}
+
+bool disk_answers(AppState& state, const std::filesystem::path& file, std::chrono::seconds patience) {
+    // What the file is like the system may know from before.
+    return state.queue.answers(
+        file, [=] { (void)base::read_start(file, 1); }, patience);
 }
 
 }  // namespace pipeline

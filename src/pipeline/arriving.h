@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/threads.h"
+#include "base/time.h"
 
 // Files that somebody still copies, downloads or records.
 namespace pipeline {
@@ -14,18 +15,20 @@ struct AppState;
 // Nothing where that can't be told: the system knows no leases there, or the file is somebody else's.
 std::optional<bool> is_being_written(const std::filesystem::path& file);
 
-// Where it can't be told, a file that has just changed isn't.
+// False, too, where only a wait can tell.
 bool is_whole(const std::filesystem::path& file);
 
-// Returns when the file is whole, gone, or the wait was called off. `tell` is called once if it has to wait.
+// Returns when the file is whole, gone, or the wait was called off. `tell` is called once if that takes long.
 void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell);
+                        const std::function<void()>& tell, const base::Clock& clock = base::steady_clock());
 
-// After a login, disks are mounted a while later than programs start. Returns when the file's folder is
-// there, or a minute after the program's start.
+// After a login, disks are mounted a while later than programs start, or when the user wants them. Their
+// folder is missing until then, or empty.
+bool is_disk_there(const std::filesystem::path& file);
 void wait_for_disk(const std::filesystem::path& file);
 
 // To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
-bool disk_answers(AppState& state, const std::filesystem::path& file, bool may_be_mounted_late = false);
+bool disk_answers(AppState& state, const std::filesystem::path& file,
+                  std::chrono::seconds patience = std::chrono::seconds(5));
 
 }  // namespace pipeline

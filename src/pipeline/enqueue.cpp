@@ -74,6 +74,8 @@ std::string refusal_of(AppState& state, const fs::path& file) {
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
     if (!base::is_regular_file(file)) return "файл не найден";
+    if (!base::open_file(file) && errno == EPERM)
+        return "это ссылка другого пользователя — добавьте сам файл, на который она ведёт";
     if (shell::is_supported_media(file)) return "";
     return file.has_extension() ? "это не аудио и не видео"
                                 : "в имени нет расширения вроде .mp3 — переименуйте и добавьте снова";
@@ -89,7 +91,8 @@ bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<s
     if (state.queue.holds(path) || !disk_answers(state, path)) return false;
     HeldFiles::File file{action, refusal_of(state, path)};
     if (file.refusal.empty()) {
-        if (is_whole(path)) (void)find_own_record(state, path);  // the job tries again, and fails with it
+        // The record there may be another recording's: the job will ask, or tell what has failed.
+        if (!is_whole(path) || !find_own_record(state, path, Look::quick)) return false;
         if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
     }
     hold(state, base::path_text(path), std::move(file));
@@ -189,7 +192,8 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     const fs::path file = plain_path(given);
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
-        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_from_user(source)};
+        const bool is_kept = is_from_user(source) || source == "resume";
+        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_kept};
         if (is_media(state, file) && queue_job(state, std::move(job), source))
             base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
@@ -242,14 +246,16 @@ void resume_jobs_at_start(AppState& state) {
                   "программа уже не раз закрывалась, пока работала с этим файлом. Чтобы попробовать ещё раз, "
                   "добавьте его снова"});
         } else {
-            // Its job would fail before there is a page to hear of it. A folder that is missing may yet come.
-            const bool can_tell =
-                disk_answers(state, job.path) && base::is_folder(fs::path(job.path).parent_path());
-            // A compression that has begun is in a list of its own.
-            const bool goes_on = !is_in_journal(job.path) && (job.may_replace || !can_tell ||
-                                                              !hold_if_needed(state, job.path, job.action));
+            const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
+            const bool answers = disk_answers(state, job.path);
+            if (answers && !is_disk_there(job.path))
+                state.queue.set_aside(fs::path(job.path).parent_path(),
+                                      [path = job.path] { wait_for_disk(path); });
+            // Its job would fail before there is a page to hear of it. It stays in the list until then.
+            else if (answers && !has_begun && !job.may_replace && hold_if_needed(state, job.path, job.action))
+                continue;
             state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
-            if (goes_on) queue_job(state, job, "resume");
+            if (!has_begun) queue_job(state, job, "resume");
         }
     }
     state.unfinished.save(state.queue);

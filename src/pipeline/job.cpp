@@ -96,7 +96,7 @@ private:
         if (plan_.find_record) {
             if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
             std::string record = record_files::record_id(queued_.path);
-            if (was_deleted()) return base::fail_cancelled();
+            if (was_deleted() || needs_answer(state_, queued_, plan_)) return base::fail_cancelled();
             plan_.record = std::move(record);
         }
         auto stamp = base::file_stamp(queued_.path);
@@ -441,6 +441,10 @@ std::string switched_action(const base::Json& settings) {
 models::ComponentMask components_for(const Plan& plan) {
     return models::kConverter | (plan.recognise ? models::kSpeechModel : 0) |
            (plan.separate ? models::kSpeakerModels : 0);
+}
+
+bool needs_answer(const AppState& state, const QueuedJob& job, const Plan& plan) {
+    return !job.may_replace && plan.recognise && is_corrected(state, job.path);
 }
 
 base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,

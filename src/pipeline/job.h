@@ -20,6 +20,9 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
 std::string switched_action(const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);
 
+// Whether the job would replace what the user has corrected, and he hasn't agreed to that.
+bool needs_answer(const AppState& state, const QueuedJob& job, const Plan& plan);
+
 // Carries the plan out and answers the payload of "job:done"; null when the user has deleted the record.
 base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
                                  const base::CancelFlag& cancel);

@@ -60,12 +60,12 @@ bool JobQueue::is_busy() const {
     return next_locked() || (running_ && !running_->cancel.is_set());
 }
 
-bool JobQueue::answers(const std::string& path, const std::function<void()>& look) {
-    constexpr std::chrono::seconds kPatience{5};
+bool JobQueue::answers(const std::string& path, const std::function<void()>& look,
+                       std::chrono::seconds patience) {
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
     std::unique_lock lock(mutex_);
-    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now() + kPatience);
-    const auto end = question->second;
+    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now());
+    const auto end = question->second + patience;
     if (is_new)
         base::run_on_pool([this, folder, look] {
             base::run_guarded("kv-pool", look);
@@ -76,11 +76,24 @@ bool JobQueue::answers(const std::string& path, const std::function<void()>& loo
     return changed_.wait_until(lock, end, [&] { return !asked_.contains(folder); });
 }
 
+void JobQueue::set_aside(const std::filesystem::path& folder, const std::function<void()>& wait) {
+    std::lock_guard lock(mutex_);
+    if (!set_aside_.insert(folder).second) return;
+    base::run_on_pool([this, folder, wait] {
+        base::run_guarded("kv-pool", wait);
+        std::lock_guard lock(mutex_);
+        set_aside_.erase(folder);
+        changed_.notify_all();
+    });
+}
+
 const QueuedJob* JobQueue::next_locked() const {
     const auto now = std::chrono::steady_clock::now();
     auto next = std::ranges::find_if(waiting_, [&](const QueuedJob& job) {
-        auto question = asked_.find(std::filesystem::path(job.path).parent_path());
-        return question == asked_.end() || now < question->second;
+        const auto folder = std::filesystem::path(job.path).parent_path();
+        auto question = asked_.find(folder);
+        return !set_aside_.contains(folder) &&
+               (question == asked_.end() || now < question->second + kPatience);
     });
     return next == waiting_.end() ? nullptr : &*next;
 }

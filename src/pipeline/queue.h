@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,8 @@ struct QueuedJob {
 // long.
 class JobQueue {
 public:
+    static constexpr std::chrono::seconds kPatience{5};
+
     // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so
     // that no later event about it can come before. Several get the batch stamp.
     size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
@@ -51,7 +54,10 @@ public:
     // Whether the file's folder answers to a look at it. Who asks a network drive without its network, say,
     // hangs with it: so that is done on a thread apart, and waited for only a moment. Until such a folder
     // answers nobody waits for it again, and its jobs stand behind all others.
-    bool answers(const std::string& path, const std::function<void()>& look);
+    bool answers(const std::string& path, const std::function<void()>& look,
+                 std::chrono::seconds patience = kPatience);
+    // The folder's jobs can't begin before the wait has ended, on a thread apart. Others may ask about it.
+    void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait);
 
     struct Snapshot {
         std::optional<QueuedJob> running;
@@ -90,8 +96,9 @@ private:
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
     std::vector<Running> reserved_;
-    // Folders that are being looked at, and until when that is waited for.
+    // Folders that are being looked at, and since when.
     std::map<std::filesystem::path, std::chrono::steady_clock::time_point> asked_;
+    std::set<std::filesystem::path> set_aside_;
     uint64_t last_number_ = 0;
 };
 

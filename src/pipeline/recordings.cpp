@@ -53,17 +53,18 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
     return *size;
 }
 
-// A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
-// several names, each finds its own.
-std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, uint64_t size) {
-    const std::string mark = mark_of(file, size);
-    if (mark.empty()) return std::nullopt;
+using Question = std::function<bool(const record_files::Entry&)>;
+
+// A record that may be of this file and has lost its own. Nobody works on it. Of a recording that lay there
+// under several names, each finds its own.
+std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, const Question& may_fit,
+                                           const Question& is_lost) {
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     std::optional<base::Json> found;
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
-        if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
-            !disk_answers(state, entry.key) || mark_of(entry.key, size) == mark)
+        if (!may_fit(entry) || (found && !has_its_name) || state.queue.holds(entry.key) ||
+            !disk_answers(state, entry.key) || !is_lost(entry))
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
@@ -71,6 +72,31 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
         found = std::move(record);
     }
     return found;
+}
+
+std::optional<base::Json> find_by_bytes(AppState& state, const fs::path& file, uint64_t size) {
+    const std::string mark = mark_of(file, size);
+    if (mark.empty()) return std::nullopt;
+    return find_lost_record(
+        state, file, [&](const auto& entry) { return entry.source == mark; },
+        [&](const auto& entry) { return mark_of(entry.key, size) != mark; });
+}
+
+// The file may have got other tags with its name. It is read as a whole only when a lost one is as long.
+std::optional<base::Json> find_by_sound(AppState& state, const fs::path& file) {
+    const auto promised = ffmpeg::find_sound_tracks(file, {}).promised_seconds;
+    std::string digest;
+    return find_lost_record(
+        state, file,
+        [&](const auto& entry) {
+            const auto seconds = base::parse_int<int64_t>(entry.sound.substr(0, entry.sound.find(':')));
+            return seconds && (!promised || std::abs(*promised - static_cast<double>(*seconds)) <= 2);
+        },
+        [&](const auto& entry) {
+            if (base::is_regular_file(entry.key)) return false;
+            if (digest.empty()) digest = ffmpeg::sound_digest(file, {});
+            return !digest.empty() && entry.sound.ends_with(':' + digest);
+        });
 }
 
 // What the program remembers of the recording goes with its record.
@@ -116,7 +142,7 @@ std::optional<bool> is_of(const base::Json& record, const fs::path& file, const 
 
 }  // namespace
 
-base::Result<bool> find_own_record(AppState& state, const std::string& path) {
+base::Result<bool> find_own_record(AppState& state, const std::string& path, Look look) {
     const auto now = base::file_stamp(path);
     if (!now || youtube::is_download(path)) return false;
     if (auto record = record_files::load_transcript(path)) {
@@ -125,7 +151,8 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
         if (auto apart = report(state, path, record_files::set_apart(*record)); !apart)
             return base::pass(apart);
     }
-    auto lost = find_lost_record(state, path, now->size);
+    auto lost = find_by_bytes(state, path, now->size);
+    if (!lost && look == Look::thorough) lost = find_by_sound(state, path);
     if (!lost) return false;
     const std::string from = base::json_string(*lost, "key");
     auto moved = record_files::follow_recording(*lost, path);

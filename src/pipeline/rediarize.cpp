@@ -133,8 +133,10 @@ void relabel_in_background(AppState& state, const std::string& file, const Recog
 
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
+    constexpr std::chrono::seconds kToWakeUp{30};
     std::error_code unknown;
-    if (!disk_answers(state, file)) return base::fail("диск с исходным файлом не отвечает");
+    const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
+    if (!disk_answers(state, file, kToWakeUp)) return base::fail("диск с исходным файлом не отвечает");
     if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);
@@ -160,8 +162,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         return true;
     }
     auto started = base::spawn_detached(
-        "kv-rediarize",
-        [&state, file, recognised, count, before = text_of(file), reserved = std::move(reserved)]() mutable {
+        "kv-rediarize", [&state, file, recognised, count, before, reserved = std::move(reserved)]() mutable {
             relabel_in_background(state, file, *recognised, count, before, std::move(reserved));
         });
     if (!started) return base::pass(started);

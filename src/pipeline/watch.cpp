@@ -191,13 +191,14 @@ private:
         const base::Json settings = config::load();
         const std::string place = place_of(folder_);
         const std::optional<Found> found = find_files(settings);
-        if (!found) return;
+        if (!found || place_of(folder_) != place) return;  // a drive comes or goes just now
         bool changed = place != settled_.place;
+        // An empty folder may be where a drive is about to be mounted.
+        if (changed && found->empty() && settled_.seen_until) return open_.clear();
         if (changed) meet(*found, place);
         changed |= work_off(*found, settings);
-        // An empty folder may be where a drive is about to be mounted.
         if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
-        if (!found->empty()) changed |= forget_missing(*found);
+        changed |= forget_missing(*found);
         if (changed) {
             std::lock_guard lock(list_mutex);
             if (state_.watcher_generation == generation_) settled_.write();

@@ -56,10 +56,16 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
     return false;  // the queue may have changed meanwhile
 }
 
+// What the user has given stays in the list until he has heard of it: the program may end without a window.
+void hold_job(AppState& state, const QueuedJob& job, const std::string& refusal) {
+    if (job.is_kept) state.unfinished.add_outside(job);
+    hold(state, job.path, {job.action, refusal});
+}
+
 // True when the user has corrected the record while its file waited: the job becomes a question.
 bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
-    if (job.may_replace || !plan.recognise || !is_corrected(state, job.path)) return false;
-    if (state.queue.drop(job)) hold(state, job.path, {job.action, ""});
+    if (plan.find_record || !needs_answer(state, job, plan)) return false;
+    if (state.queue.drop(job)) hold_job(state, job, "");
     return true;
 }
 
@@ -78,9 +84,13 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
     if (shell::EXITING) return;
     const Events events(state, job.path);
     const JobEnd end = end_of(state, job, result, called_off);
-    // Without a page nobody would hear of it.
-    if (!result && end == JobEnd::settled && !shell::main_window_exists())
-        hold(state, job.path, {job.action, result.error().text});
+    // Its record was found only when the file was whole.
+    if (end == JobEnd::called_off && !called_off && needs_answer(state, job, plan))
+        return hold_job(state, job, "");
+    // Without a page nobody would hear of it. The watched folder tries again by itself what may pass.
+    const bool tries_again = end == JobEnd::failed && !job.is_kept;
+    if (!result && end != JobEnd::called_off && !tries_again && !shell::main_window_exists())
+        hold_job(state, job, result.error().text);
     else
         state.ends.put(job.path, end);
     if (end == JobEnd::called_off) return events.send("job:cancelled");
@@ -98,7 +108,7 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
-    if (!disk_answers(state, job.path, true)) {
+    if (!disk_answers(state, job.path)) {
         base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
         return Events(state, job.path)
             .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));

@@ -27,7 +27,9 @@ std::optional<Claim> read_claim(const fs::path& file) {
     if (!text) return std::nullopt;
     const size_t end = text->find('\n');
     if (end == std::string::npos) return std::nullopt;
-    return Claim{text->substr(end + 1), text->substr(0, end)};
+    Claim claim{text->substr(end + 1), text->substr(0, end)};
+    if (claim.source.starts_with('/')) claim.source = digest_of(claim.source);  // earlier versions name it
+    return claim;
 }
 
 std::optional<Claim> claim_of(const fs::path& copy) {

@@ -351,7 +351,7 @@ test('another recording under the same path gets a record of its own; the earlie
 test('a corrected record keeps its recording whatever becomes of the file', async (t) => {
   const app = await start(t);
   const folder = join(app.home, 'media');
-  const tagged = join(folder, 'talk.mp3');
+  let tagged = join(folder, 'talk.mp3');
   const tag = (title, ...more) => ffmpeg('-i', join(sounds, 'B.wav'), ...more, '-metadata', `title=${title}`, tagged);
   const asks = async (file) => {
     app.events.length = 0;
@@ -366,6 +366,13 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
 
   // Another title and a picture's worth of tags.
   tag('two', '-metadata', `comment=${'x'.repeat(5000)}`);
+  await asks(tagged);
+
+  // Tag editors name files, too.
+  const named = join(folder, 'Иванова.mp3');
+  renameSync(tagged, named);
+  tagged = named;
+  tag('three');
   await asks(tagged);
 
   // Two memory cards in turn.

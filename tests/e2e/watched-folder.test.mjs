@@ -98,6 +98,13 @@ test('the watched folder brings nothing back that the user has deleted or called
   await app.event('job:done', ({ key }) => key === copy);
   cpSync(join(sounds, 'A.wav'), late);
   await app.event('job:done', ({ key }) => key === late);
+
+  // Who empties the folder and puts one in again wants it.
+  await app.call('delete_history', { key: copy });
+  for (const name of readdirSync(folder)) rmSync(join(folder, name));
+  await until(() => app.read('watched.json').includes('"files":{}'), 'the empty folder to be seen');
+  app.media('copy.wav', 'B.wav');
+  await app.event('job:done', ({ key }) => key === copy);
 });
 
 test('the watched folder: a file that grew is read again, one that was moved in is found, none runs twice unchanged', async (t) => {

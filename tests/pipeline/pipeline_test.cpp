@@ -4,16 +4,20 @@
 
 #include "base/sound.h"
 #include "base/text.h"
+#include "pipeline/arriving.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/job.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "record_files/remains.h"
 #include "sinks/sinks.h"
 #include "support/desktop_data.h"
 #include "support/eventually.h"
+#include "support/full_disk.h"
+#include "support/manual_clock.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
 
@@ -341,6 +345,69 @@ TEST_F(Jobs, ALinkThatFailsWithoutAWindowIsToldWhenThereIsOne) {
     ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
     ASSERT_TRUE(eventually([&] { return state.links.fetched().empty(); }));
     EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], "https://example.org/talk");
+}
+
+// The program may start and end with nobody looking, and disks come late.
+TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
+    const std::string gone = home / "gone.wav", broken = home / "broken.mp4", away = home / "stick/a.mp4";
+    write(broken, "no film");
+    base::Json list = base::Json::array();
+    for (const std::string& path : {gone, away})
+        list.push_back({{"path", path}, {"begun", 0}, {"action", "compress_720"}});
+    write(data / "queue.json", list.dump());
+    write(data / "compressing.json", fmt::format(R"([{{"src":"{}","part":"","height":720}}])", broken));
+    const auto is_listed = [&](const std::string& path) { return read(data / "queue.json").contains(path); };
+    resume_jobs_at_start(state);
+    resume_compressions_at_start(state);
+    EXPECT_TRUE(state.held.contains(gone) && is_listed(gone));
+    ASSERT_TRUE(eventually([&] { return state.held.contains(broken); }));
+    cancel_job(state, gone);  // as the page does when it has told it
+    EXPECT_FALSE(is_listed(gone));
+    EXPECT_TRUE(is_listed(broken));
+    cancel_job(state, broken);
+    EXPECT_FALSE(is_listed(broken));
+
+    EXPECT_TRUE(state.queue.holds(away));
+    EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
+    write(away, "no film");
+    ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
+}
+
+TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
+    std::call_once(state.worker_started, [] {});  // what is queued stays there
+    const std::string file = home / "REC001.wav";
+    write(file, "the first recording");
+    base::Json record = {{"key", file}, {"file", file}, {"corrected", true}};
+    record.update(source_members(file, *base::file_stamp(file)));
+    ASSERT_TRUE(record_files::upsert_history_entry(record));
+    write(file, "the second recording under this name");
+    {
+        const FullDisk full(0);
+        EXPECT_TRUE(enqueue_paths(state, {file}));
+    }
+    EXPECT_TRUE(state.held.all().empty());
+    EXPECT_TRUE(state.queue.holds(file));
+}
+
+// On a disk in the network, whose clock is behind.
+TEST_F(Copies, AreReadWhenTheyAreWholeWhateverTheirTimeSays) {
+    std::ofstream copying(home / "a.wav");
+    const auto grow = [&] {
+        copying << "some more" << std::flush;
+        fs::last_write_time(home / "a.wav", fs::file_time_type::clock::now() - std::chrono::minutes(2));
+    };
+    grow();
+    const ManualClock clock;
+    std::atomic<bool> told = false, ended = false;
+    auto waiting = base::Worker<bool>::start("kv-test", [&] {
+        wait_until_written(
+            home / "a.wav", {}, [&] { told = true; }, clock);
+        return ended = true;
+    });
+    EXPECT_TRUE(eventually([&] { return grow(), told || ended; }));
+    EXPECT_FALSE(ended);
+    copying.close();
+    EXPECT_TRUE(waiting->take());
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {

@@ -479,6 +479,13 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     EXPECT_EQ(record_files::record_id(file), record);
     EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
 
+    // Whether it is the recording that was corrected shows only when it is whole.
+    ASSERT_TRUE(record_files::modify_history_entry(
+        record, [](Json& stored) { return (stored["corrected"] = true).get<bool>(); }));
+    copy_over_it(sound);
+    ASSERT_NE(event("job:held"), Json());
+    cancel_job(state, file);
+
     std::string other = sound;
     std::rotate(other.begin() + 44, other.begin() + 400'044, other.end());
     copy_over_it(other);

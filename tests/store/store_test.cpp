@@ -257,6 +257,17 @@ TEST_F(Store, TheUsersCopyStaysKnownWithoutTheNameOfWhatWasDeleted) {
     EXPECT_TRUE(record_files::is_untouched_copy_of(file, copy));
 }
 
+TEST_F(Store, ACopyOfAnEarlierVersionGoesWithItsRecord) {
+    const fs::path file = home / "talk.wav", copy = record_files::transcript_copies_dir() / "talk.md";
+    write(copy, "текст");
+    record_files::claim_copy(copy, file, "текст");
+    const std::string note = read(record_files::copy_owner_path(copy));
+    write(record_files::copy_owner_path(copy), note.substr(0, note.find('\n') + 1) + file.native());
+    record("1", {{"key", file}, {"file", file}, {"app_md", copy}});
+    EXPECT_TRUE(*store::delete_history_entry(file, {}, false));
+    EXPECT_FALSE(fs::exists(copy));
+}
+
 TEST_F(Store, OnlyVideosGoToTheTrash) {
     fs::path sound = home / "звук.wav";
     write(sound, "x");

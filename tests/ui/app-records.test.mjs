@@ -44,6 +44,15 @@ test('a draft of a crashed page comes back; one of a deleted record goes', () =>
   await saved(page);
   assert.equal((await writes(page))[0].utterances[1].text, 'два, но лучше');
 
+  // The computer's clock was set back since the record was written.
+  await page.evaluate(() => {
+    const row = { ...app.state.jobs[0], updatedAt: Date.now() + 3_600_000 };
+    app.noteDraft(row, 1, 'два и ещё слово');
+    app.setState({ jobs: [row] }, () => app.restoreDrafts());
+  });
+  await page.waitForFunction(() => localStorage.length === 0);
+  assert.equal((await writes(page)).at(-1).utterances[1].text, 'два и ещё слово');
+
   await page.evaluate(() => {
     fake.replies.update_history = { fails: 'диск полон' };
     app.updateLineText(app.state.jobs[0].id, 1, 'не запишется');

@@ -127,7 +127,10 @@ export const saving = {
     const entry = journal.read(key);
     // After a split the old entry counts lines differently; its texts would land in the wrong ones.
     const texts = entry?.count === count ? entry.texts : {};
-    journal.write(key, { texts: { ...texts, [index]: text }, count, ts: Date.now() });
+    const now = Date.now();
+    // What is typed into a record is younger than it, also when the clock has been set back.
+    const ts = row.updatedAt > now ? row.updatedAt + 1000 : now;
+    journal.write(key, { texts: { ...texts, [index]: text }, count, ts });
   },
 
   /** Also what was typed before the record had its name: at the next start it would take the place of newer words. */
