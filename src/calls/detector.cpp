@@ -111,7 +111,6 @@ bool Detector::has_fallen_silent(const Followed& own) const {
 void Detector::hear_answers(const base::Json& settings) {
     const auto declined = calls_.take_declined();
     for (Followed& own : followed_) {
-        if (own.replaced) continue;
         own.declined = own.declined || own.call.app.id == declined;
         own.answered = own.answered || own.declined || snoozed_until(settings, own.call.app.id);
     }
@@ -132,10 +131,8 @@ void Detector::follow_recording() {
     recorded_ = own == followed_.end() ? call_of(base::lower_ascii(running->app.id)) : &*own;
     if (!recorded_) return;
     const ProgramCall& call = recorded_->call;
-    if (std::exchange(recorded_->recording, running->number) != running->number)
-        for (const audio_in::Pause& mute : call.microphone().mutes()->all()) running->mutes.add(mute);
-    else if (const auto& mute = call.microphone().mute())
-        running->mutes.add(*mute);
+    if (const auto& mute = call.microphone().mute()) running->mutes.add(*mute);
+    recorded_->recording = running->number;
     recorded_->decided = recorded_->answered = true;
     if (call.is_noticed())
         running->doubt(may_be_over_since(call), call.has_hung_up());
@@ -164,8 +161,7 @@ std::optional<Instant> Detector::may_be_over_since(const ProgramCall& call) cons
     if (auto since = call.may_be_over_since()) return since;
     for (const Followed& other : followed_) {
         const bool begins = other.call.may_become_one() || (other.call.is_noticed() && other.selected);
-        if (begins && !other.decided && !other.replaced && gives_way(call, other.call))
-            return other.call.begun();
+        if (begins && !other.decided && gives_way(call, other.call)) return other.call.begun();
     }
     return std::nullopt;
 }
@@ -216,8 +212,7 @@ void Detector::tell_end(const CallApp& app) {
 std::vector<Detector::Followed*> Detector::undecided() {
     std::vector<Followed*> found;
     for (Followed& own : followed_)
-        if (own.call.is_noticed() && own.selected && !own.decided && !own.replaced &&
-            !own.call.microphone().let_go())
+        if (own.call.is_noticed() && own.selected && !own.decided && !own.call.microphone().let_go())
             found.push_back(&own);
     std::ranges::sort(found, {}, [](const Followed* own) {
         return std::pair(!is_call_app(own->call.app.id), own->call.app.id);
@@ -328,8 +323,7 @@ const Detector::Followed* Detector::shown() const {
     const Followed* best = nullptr;
     auto rank = [this](const Followed& own) { return own.is_offered() ? 2 : &own != recorded_; };
     for (const Followed& own : followed_)
-        if (own.call.is_noticed() && own.selected && !own.replaced && (!best || rank(own) >= rank(*best)))
-            best = &own;
+        if (own.call.is_noticed() && own.selected && (!best || rank(own) >= rank(*best))) best = &own;
     return best;
 }
 

@@ -126,6 +126,7 @@ struct Held {
     bool keeps_microphone = false;
     double hung_up = 1000;  // it plays nothing then, but keeps its microphone
     uint32_t output = 0;    // that it plays on, unless on one of its own
+    double quiet = 1000;    // it plays only silence then
 };
 enum Act { accept, decline, stop, pause_it };
 struct Story {
@@ -317,6 +318,52 @@ const Story kStories[] = {
      {{kBrowser, 0, 20}, {kBrowser, 20, 39.25, 20, 40}, {kBrowser, 40, 60}},
      {},
      {"chromium 0-20 40-60"}},
+    {"AlsoAfterAMoment",
+     {{kBrowser, 0, 20}, {kBrowser, 20, 23.25, 20, 24}, {kBrowser, 24, 50}},
+     {},
+     {"chromium 0-20 24-50"}},
+    {"MusicThatBeganAfterTheLastCallIsNoPartOfTheNext",
+     {{kBrowser, 0, 20}, {kBrowser, 24, 90, 24, 90}, {kBrowser, 30, 50}},
+     {},
+     {"chromium 0-20", "chromium 30-50"}},
+    {"NorIsItSomebodyWhoAnswersAVoiceMessage",
+     {{kBrowser, 0, 60, 0, 60}, {.program = kBrowser, .from = 10, .to = 40, .quiet = 0}},
+     {},
+     {}},
+    {"AProgramThatStaysOpenInSilenceHasNothingOfTheCallInAnotherOne",
+     {{.program = kZoom, .from = 0, .to = 36, .output = 1, .quiet = 25},
+      {kTelegram, 24, 44},
+      {.program = kZoom, .from = 36, .to = 60, .output = 1}},
+     {},
+     {"us.zoom.xos 0-25", "ru.keepcoder.telegram 24-44", "us.zoom.xos 44-60"}},
+    {"ASilentCallIsAskedAboutOnce",
+     {{.program = kTeams, .from = 0, .to = 40, .output = 1, .quiet = 0},
+      {.program = kTeams, .from = 40, .to = 60, .output = 1}},
+     {},
+     {},
+     1},
+    {"WhatIsAskedAboutBeginsWithTheAnswerAlsoWhileAnotherProgramIsListenedTo",
+     {{.program = kZoom, .from = 0, .to = 50, .quiet = 0}, {kTeams, 24, 50}},
+     {{34, accept}},
+     {"com.microsoft.teams2 34-50"},
+     2},
+    {"ASilentCallThatANewerOfferCoversBeginsWithItsFirstWordToo",
+     {{.program = kZoom, .from = 0, .to = 40, .output = 1, .quiet = 0},
+      {kTeams, 24, 60},
+      {.program = kZoom, .from = 40, .to = 60, .output = 1}},
+     {},
+     {"us.zoom.xos 0-60"},
+     2},
+    {"AMutedUserMayWaitForLongUntilSomebodySpeaks",
+     {{.program = kZoom, .from = 0, .to = 650, .away_from = 20, .away_to = 650, .output = 1, .quiet = 30},
+      {.program = kZoom, .from = 650, .to = 670, .output = 1}},
+     {},
+     {"us.zoom.xos 0-20 650-670"}},
+    {"APageMayOpenItsOutputBeforeItsMicrophone",
+     {{.program = kBrowser, .from = 0, .to = 10, .away_to = 5, .output = 1, .quiet = 0},
+      {.program = kBrowser, .from = 10, .to = 40, .output = 1}},
+     {},
+     {"chromium 5-40"}},
 };
 
 class CallsInARow : public Detection, public testing::WithParamInterface<Story> {
@@ -333,7 +380,7 @@ protected:
             if (time < held.hung_up) {
                 holder.output = true;
                 holder.playing.push_back(held.output ? held.output : own);
-                holder.heard = holder.playing;
+                if (time < held.quiet) holder.heard = holder.playing;
             }
             holder.mic = holder.mic || !away;
             holder.muted = away && held.keeps_microphone;
@@ -491,6 +538,9 @@ TEST_F(Detection, AProgramThatIsOpenAllDayIsInACallWhileOthersAreHeardThere) {
             EXPECT_EQ(recorded(), kZoom) << "a break";
             run(4 * 60);
             EXPECT_EQ(recorded(), "nothing");
+            ASSERT_TRUE(eventually([&] { return !calls.is_active(); }));
+            run(5 * 60);
+            EXPECT_EQ(captures.empty(), !records) << "what is asked about isn't listened to all day";
         }
         talk(true);
         run(8);
@@ -511,6 +561,36 @@ TEST_F(Detection, AProgramThatIsOpenAllDayIsInACallWhileOthersAreHeardThere) {
         use.programs.clear();
         run(60);
     }
+}
+
+TEST_F(Detection, WhatTheUserDoesNotWantIsAskedAboutForAsLongAsTheProgramStaysOpen) {
+    auto silence = [&](double seconds) {
+        use.programs[kZoom].heard.clear();
+        run(seconds);
+    };
+    rule(kZoom, "audio");
+    hold(kZoom);
+    silence(30);
+    calls::dismiss(calls, false);
+    size_t offers = 1;
+    for (const char* last : {"declined", "not answered", "stopped"}) {
+        silence(11 * 60);
+        EXPECT_THAT(captures, IsEmpty());
+        use.programs[kZoom].heard = use.programs[kZoom].playing;
+        run(8);
+        EXPECT_EQ(recorded(), "nothing") << "the last one was " << last;
+        EXPECT_THAT(sent("call:detected"), SizeIs(++offers));
+        if (offers < 3) continue;
+        ASSERT_TRUE(calls::start_named(calls, {}));
+        run(2);
+        finish();
+    }
+    silence(11 * 60);
+    let_go(kZoom);
+    run(2);
+    hold(kZoom);
+    run(8);
+    EXPECT_EQ(recorded(), kZoom) << "certainly another one";
 }
 
 TEST_F(Detection, ATalkToSilentListenersGoesOnWhateverElseIsOpen) {
@@ -728,6 +808,7 @@ TEST_F(Detection, TheEndOfACallLeavesOtherRecordingsAlone) {
         use.programs.clear();
         run(60);
         EXPECT_EQ(calls.recording(), recording);
+        EXPECT_THAT(sent("call:gone"), IsEmpty()) << "its badge stays";
         finish();
     }
 }

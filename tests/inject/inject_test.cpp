@@ -483,6 +483,7 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         ASSERT_TRUE(grab());
         EXPECT_TRUE(platform::must_wait_for_keys());
         EXPECT_EQ(field.insert("тайна\n"), "экран заблокирован или открыто меню");
+        EXPECT_FALSE(off_main([&] { return inject::insert_dictation("тайна.", field.target); }));
         auto expect_none = [&](int type) {
             lock_screen.is_shown(lock_screen.root());  // all events have come
             while (platform::native::Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)})
@@ -501,7 +502,7 @@ TEST(InjectTrouble, NothingGoesToWhoeverHasGrabbedTheKeyboard) {
         const uint32_t mask = XCB_EVENT_MASK_FOCUS_CHANGE;
         xcb_change_window_attributes(x, focus->focus, XCB_CW_EVENT_MASK, &mask);
         lock_screen.is_shown(lock_screen.root());
-        EXPECT_EQ(field.insert("открыто"), "");
+        field.dictate("открыто");  // there is nothing to be set off from
         field.expect("открыто");
         expect_none(XCB_FOCUS_OUT);
     }

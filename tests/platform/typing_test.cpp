@@ -213,6 +213,46 @@ TEST(Typing, FindsTheCursorInAPartOfWhatHasTheFocus) {
     EXPECT_TRUE(DesktopSession::wait([&] { return !tells(); }));
 }
 
+// The program in front is asked for its name before each dictation.
+TEST(Typing, AProgramThatTellsNoTextForItsNameHasNone) {
+    DesktopSession::get();
+    const auto bus = native::accessibility_bus();
+    const char* us = g_dbus_connection_get_unique_name(bus.get());
+    static const GDBusInterfaceVTable answers{
+        [](GDBusConnection* to, const char*, const char*, const char*, const char* method, GVariant*,
+           GDBusMethodInvocation* call, gpointer) {
+            const bool is_state = method == std::string("GetState");  // active
+            g_dbus_method_invocation_return_value(
+                call, is_state ? g_variant_new_parsed("([@u 2, 0],)")
+                               : g_variant_new_parsed("([(%s, @o '/program')],)",
+                                                      g_dbus_connection_get_unique_name(to)));
+        },
+        [](GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer) {
+            return g_variant_new_uint32(7);
+        },
+        nullptr,
+        {}};
+    GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(
+        "<node><interface name='org.a11y.atspi.Accessible'><property name='Name' type='u' access='read'/>"
+        "<method name='GetChildren'><arg type='a(so)' direction='out'/></method>"
+        "<method name='GetState'><arg type='au' direction='out'/></method></interface></node>",
+        nullptr);
+    g_dbus_connection_register_object(bus.get(), "/program", node->interfaces[0], &answers, nullptr, nullptr,
+                                      nullptr);
+    g_dbus_node_info_unref(node);
+    g_variant_unref(g_dbus_connection_call_sync(bus.get(), "org.a11y.atspi.Registry",
+                                                "/org/a11y/atspi/accessible/root", "org.a11y.atspi.Socket",
+                                                "Embed", g_variant_new("((so))", us, "/program"), nullptr,
+                                                G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+    FrontWindow front;
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        front = off_main(native::front_wayland_window);
+        return front.pid == getpid();
+    }));
+    EXPECT_EQ(front.kind, "");
+    g_dbus_connection_close_sync(bus.get(), nullptr, nullptr);
+}
+
 TEST(Typing, ThePictureThatTheClipboardHeldComesBack) {
     DesktopSession::get();
     const std::string picture("\x89PNG\0\xff bytes", 12);
