@@ -24,6 +24,7 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"source_stamp", &Header::source_stamp},
     {"source_digest", &Header::source_digest},
     {"video", &Header::video},
+    {"compressed", &Header::compressed},
     {"video_mode", &Header::video_mode},
 };
 
@@ -153,7 +154,7 @@ std::string source_text(const Header& header) {
 std::string kinds_text(const Header& header) {
     const std::string kind = header.kind.value_or("file");
     return (kind == "file" && header.compress_only ? "compress" : kind) +
-           (header.video.value_or("").empty() ? "" : " video");
+           (header.video.value_or("").empty() && header.compressed.value_or("").empty() ? "" : " video");
 }
 
 }  // namespace record_files
