@@ -25,6 +25,7 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"source_digest", &Header::source_digest},
     {"source_sound", &Header::source_sound},
     {"video", &Header::video},
+    {"compressed", &Header::compressed},
     {"video_mode", &Header::video_mode},
 };
 
@@ -160,7 +161,7 @@ std::string sound_text(const Header& header) {
 std::string kinds_text(const Header& header) {
     const std::string kind = header.kind.value_or("file");
     return (kind == "file" && header.compress_only ? "compress" : kind) +
-           (header.video.value_or("").empty() ? "" : " video");
+           (header.video.value_or("").empty() && header.compressed.value_or("").empty() ? "" : " video");
 }
 
 }  // namespace record_files

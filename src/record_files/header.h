@@ -12,7 +12,7 @@ namespace record_files {
 struct Header {
     std::optional<uint64_t> created_at, updated_at, duration_sec;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
-        source_digest, source_sound, video, video_mode;
+        source_digest, source_sound, video, compressed, video_mode;
     std::vector<std::string> names;
     bool compress_only = false;
     std::optional<bool> video_call;

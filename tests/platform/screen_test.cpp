@@ -12,6 +12,7 @@
 #include <gdk/gdkx.h>
 #include <xcb/screensaver.h>
 
+#include "platform/linux/backdrop.h"
 #include "platform/linux/picture_maker.h"
 #include "platform/linux/x11.h"
 #include "platform/windows.h"
@@ -174,6 +175,7 @@ GtkWidget* show_panel(double x, double y) {
                                    GTK_STYLE_PROVIDER_PRIORITY_USER);
     g_object_unref(style);
     gtk_widget_show(panel);
+    gtk_test_widget_wait_for_draw(panel);
     DesktopSession::settle();
     return panel;
 }
@@ -191,17 +193,21 @@ void take_background(native::XServer& server, xcb_window_t window) {
 
 // Until the program below has painted what was covered, the server has only our window there.
 TEST(Screen, NotEvenTheFirstPictureHasOurOwnWindows) {
-    Patch red("red", "#ff0000", "60x20+200+200");
-    const Rect place = red.window.place;
-    GtkWidget* panel = show_panel(place.x + 100, place.y + 60);
-    native::XServer server;
-    take_background(server, server.top_of(static_cast<xcb_window_t>(red.window.number)));
-    ::kill(red.program[0].id(), SIGSTOP);
-    Viewer viewer({.area = {place.x + 50, place.y + 50, 200, 100}, .width = 200, .height = 100});
-    ::kill(red.program[0].id(), SIGCONT);
-    EXPECT_TRUE(viewer.shows(100, 50, kRed));
-    EXPECT_LT(viewer.bluest(), 200);
-    gtk_widget_destroy(panel);
+    for (const bool at_the_edge : {false, true}) {
+        Patch red("red", "#ff0000", "60x20+200+200");
+        const Rect place = red.window.place;
+        native::remember_backdrop();
+        const double x = place.x + (at_the_edge ? place.width - 25 : 100);
+        GtkWidget* panel = show_panel(x, place.y + 60);
+        native::XServer server;
+        take_background(server, static_cast<xcb_window_t>(red.window.number));
+        ::kill(red.program[0].id(), SIGSTOP);
+        Viewer viewer({.area = {x - 50, place.y + 50, 200, 100}, .width = 200, .height = 100});
+        ::kill(red.program[0].id(), SIGCONT);
+        EXPECT_TRUE(viewer.shows(60, 50, kRed));
+        EXPECT_LT(viewer.bluest(), 200) << at_the_edge;
+        gtk_widget_destroy(panel);
+    }
 }
 
 TEST(Screen, ShowsAnAreaWithoutOurOwnWindows) {

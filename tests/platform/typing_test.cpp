@@ -180,6 +180,7 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз", "key Return key ctrl+BackSpace", U'a'},
              Case{"Раз", "key parenleft", U'('},
              Case{"Раз", "key Return", U'\r'},
+             Case{"Раз", "key shift+Tab", U'\t'},
              Case{"Раз.", "key BackSpace key Delete key ctrl+s key F11 key Escape key super+Tab", U'.'},
              Case{"Раз.", "key Home", 0},
              Case{"Раз.", "key Home key End", U'a'},

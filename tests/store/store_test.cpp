@@ -102,6 +102,7 @@ TEST_F(Store, SearchFindsAllOfAKind) {
     record("1", {{"created_at", 1}, {"kind", "call"}, {"video", "/v.mp4"}, {"title", "Смета"}});
     record("2", {{"created_at", 2}, {"video", ""}});
     record("3", {{"created_at", 3}, {"compress_only", true}});
+    record("6", {{"created_at", 6}, {"compressed", "/v_compressed.mp4"}});
     record("4", {{"created_at", 4}, {"kind", "call"}});
     record("5", {{"created_at", 5}, {"kind", "dictation"}, {"text", "смета"}});
     auto found = [](const std::string& query, const std::string& kind) {
@@ -112,8 +113,8 @@ TEST_F(Store, SearchFindsAllOfAKind) {
     };
     EXPECT_EQ(found("", "call"), "41");
     EXPECT_EQ(found("смета", "call"), "1");
-    EXPECT_EQ(found("", "video"), "1");
-    EXPECT_EQ(found("", "file"), "2");
+    EXPECT_EQ(found("", "video"), "61");
+    EXPECT_EQ(found("", "file"), "62");
     EXPECT_EQ(found("", "compress"), "3");
     EXPECT_EQ(page()["kinds"], Json({"call", "compress", "dictation", "file", "video"}));
 }

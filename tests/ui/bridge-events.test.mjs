@@ -342,10 +342,18 @@ test('words dictated into the chat of one record never stand in the chat of anot
   },
 ));
 
+test('a job that is called off leaves one notice', () => withPage({}, async ({ emit, toasts }) => {
+  const job = { key: '/m/a.mp4' };
+  await emit(['job:start', job], ['job:cancel-requested', job]);
+  assert.deepEqual(await toasts(), ['Отмена запрошена']);
+  await emit(['job:cancelled', job]);
+  assert.deepEqual(await toasts(), ['Задача отменена']);
+}));
+
 test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {
   await emit(['call:text_saved', { call: true, video: true, lines: 8 }], ['call:text_saved', { call: false, video: true, lines: 8 }],
-    ['call:text_saved', { call: false, video: true, lines: 0 }]);
-  assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук записи экрана сохранён']);
+    ['call:text_saved', { call: false, video: true, lines: 0 }], ['call:text_saved', { call: true, video: false, lines: 0 }]);
+  assert.deepEqual(await toasts(), ['Расшифровка созвона сохранена', 'Расшифровка записи экрана сохранена', 'Звук созвона сохранён']);
   const message = 'Запись оборвалась: на диске не осталось места. Записанное сохранено.';
   await emit(['call:error', { message }]);
   assert.equal((await toasts()).at(-1), message);

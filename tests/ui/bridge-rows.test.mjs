@@ -115,6 +115,18 @@ test('a record that is run again survives the run', () => {
     ['error', 'нет места', '', saved.transcript, 'Банк', ai]);
 });
 
+test('a run that goes on after a start is the one of its record, which comes later', () => {
+  const call = historyRow({ ...RECORD, kind: 'call', call_app: 'Zoom' });
+  const begun = (patch) => upsertJobPatch({ jobs: [], backendModels: [] }, '/m/a.mp4', '', { ...patch, queuedFrom: 'resume' }, 'queued').jobs[0];
+  const shown = ({ id, status, name, callApp, createdAt, transcript }) => [id, status, name, callApp, createdAt, transcript];
+  const waiting = refreshedRow(begun({ status: 'queued' }), call);
+  assert.deepEqual(shown(waiting), ['/m/a.mp4', 'queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
+  const heard = [{ text: 'новый' }];
+  const running = refreshedRow({ ...begun({ status: 'processing', stage: 'streaming' }), transcript: heard }, call);
+  assert.deepEqual(shown(running), ['/m/a.mp4', 'processing', 'Созвон в Zoom', 'Zoom', 100e3, heard]);
+  assert.deepEqual(withoutJob([running], '/m/a.mp4')[0].transcript, call.transcript);
+});
+
 test('a recording that waits for a speech model has not failed, whichever comes first, its record or its job', () => {
   const saved = historyRow({ ...RECORD, kind: 'call', utterances: [], names: [], text_pending: true });
   const [running] = upsertJobPatch({ jobs: [saved], backendModels: [] }, '/m/a.mp4', '', { status: 'queued' }, 'queued').jobs;

@@ -60,7 +60,9 @@ test('a running recording: its state at loading, warnings that the other side cl
 test('from the stop to the summary, under a countdown, and a failure that waits to be read', async (t) => {
   const { page, emit, asked, shows } = await openBadge(t, { calls_status: { recording: true, app: 'Экран', mode: 'screen' } });
   await emit('call:stopping');
-  await emit('call:text_saved', { video: true });
+  await emit('call:text_saved', { video: true, lines: 0 });
+  assert.match(await shows(), /^Собираю видео и расшифровку…/);
+  await emit('call:text_saved', { video: true, lines: 3 });
   assert.match(await shows(), /^Собираю ролик… .* Открыть$/);
   await emit('countdown:start', { left_ms: 3000, total_ms: 3000, title: 'Окно', region: false });
   await emit('call:saved', { app: 'Экран', call: false, video: true, minutes: 12, lines: 3 });
@@ -71,6 +73,12 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   await emit('call:started', { app: 'Zoom', mode: 'audio', mic: true });
   await page.clock.runFor(13_000);
   assert.equal(await shows(), 'Zoom 0:13');
+  await emit('call:state', { elapsed_sec: 13, voices: 3 });
+  assert.equal(await shows(), 'Zoom 0:13 · 3 голоса');
+  const long = 'Переговорная комната Яндекс Телемоста';  // is cut anyway, but not for this
+  await emit('call:started', { app: long, mode: 'audio', mic: true });
+  await emit('call:state', { elapsed_sec: 0, voices: 3 });
+  assert.equal(await shows(), `${long} 0:00`);
   await emit('call:stopping');
   await emit('call:error', { message: 'Диск полон.' });
   await page.clock.runFor(13_000);
@@ -86,6 +94,8 @@ test('from the stop to the summary, under a countdown, and a failure that waits 
   await emit('call:saved', { app: 'Экран', video: true, minutes: 1, in_editor: true });
   await page.clock.runFor(100);
   assert.equal((await asked('calls_dismiss')).length, 2);
+  await emit('call:saved', { app: 'Экран', video: true, minutes: 0, lines: 0 });
+  assert.match(await shows(), /Видео в папке записей\./);
 
   await emit('call:started', { app: 'Экран', mode: 'screen' });
   await emit('call:warning', { kind: 'disk_full', text: 'Видео сохранено.' });

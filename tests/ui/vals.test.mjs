@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { nbsp, meterPct, ringDash } from '../../ui/src/ds.js';
 import * as format from '../../ui/src/format.js';
+import { releaseNotes } from '../../ui/src/release-notes.js';
 import { serviceColor } from '../../ui/src/styles.js';
 import { batchRuns, historyOrder, isFound } from '../../ui/src/vals-history.js';
 
@@ -26,6 +27,12 @@ test('a short word or a number never ends a line, a dash never begins one', () =
   assert.equal(nbsp('и в тексте — 20 секунд'), 'и\u00a0в\u00a0тексте\u00a0— 20\u00a0секунд');
   assert.equal(nbsp('до 5 км'), 'до\u00a05\u00a0км');
   assert.equal(nbsp(20), 20);
+});
+
+test('the news begin with what this build has', () => {
+  const begins = (...models) => releaseNotes('linux', models.map((repo) => ({ repo })))[0].text.split(':')[0];
+  assert.deepEqual([begins('whisper-small'), begins('whisper-small', 'gigaam-v4-rnnt')],
+    ['Быстрая запись', 'Новая модель расшифровки GigaAM v4']);
 });
 
 test('meters and rings stay inside their scale', () => {

@@ -22,7 +22,7 @@ function summaryLine({ video, video_waits: videoWaits, video_too_large: tooLarge
   if (tooLarge) return 'Диск папки записей не хранит файлы больше 4 ГБ. Выберите в настройках другую, и видео соберётся.';
   if (video === false) return `Видео не собралось. Звук${queued ? '' : ' и расшифровка'} в Истории.`;
   if (queued) return `${joined('Запись сохранена, расшифровка появится в Истории', length)}.`;
-  if (video) return `${joined('Видео в папке записей, расшифровка в Истории', length)}.`;
+  if (video) return `${joined(lines === 0 ? 'Видео в папке записей' : 'Видео в папке записей, расшифровка в Истории', length)}.`;
   return `${joined('Расшифровка сохранена', length, lines && plural(lines, 'реплика', 'реплики', 'реплик'))}.`;
 }
 

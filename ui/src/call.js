@@ -102,6 +102,7 @@ function label(id, text) {
 function drawRecording() {
   $('timer').textContent = clockLabel(state.elapsed * 1000);
   $('voices').textContent = state.video ? '' : voicesText(state.voices);
+  if ($('title').scrollWidth > $('title').clientWidth) $('voices').textContent = '';  // whose call it is counts for more
   $('size').textContent = state.video ? sizeText(state.bytes) : '';
   $('mic').classList.toggle('off', !state.mic || state.muted);
   label('mic', state.mic && !state.muted ? 'Микрофон пишется' : 'Микрофон выключен — ваш голос в запись не попадает');
@@ -271,7 +272,7 @@ const EVENTS = {
     say(state.warning.text);
   }),
   'call:stopping': () => show('saving', { video: state.video, warning: lastWords() }),
-  'call:text_saved': during('saving', ({ video }) => change({ textSaved: video })),
+  'call:text_saved': during('saving', ({ video, lines }) => change({ textSaved: video && lines > 0 })),
   'call:saved': showSummary,
   'call:error': ({ message }) => state.view !== 'recording' && showSummary({ error: message }),
 };

@@ -1,10 +1,11 @@
 // What changed in each version, newest first, as the window "Что нового" tells it.
 // A text that differs by system is a table with "macos" and "other"; a missing side leaves the version out there.
 
-const NOTES = [
-  ['3.8.0', '3 декабря 2026 г.', `Новая модель расшифровки GigaAM v4: ошибок на четверть меньше, английские слова распознаёт точнее.
+// Told only where the model can be had.
+const GIGAAM_V4 = 'Новая модель расшифровки GigaAM v4: ошибок на четверть меньше, английские слова распознаёт точнее.\n\n';
 
-Быстрая запись: сразу после остановки получаете готовый ролик с курсором, камерой и обработанным звуком.
+const NOTES = [
+  ['3.8.0', '3 декабря 2026 г.', `${GIGAAM_V4}Быстрая запись: сразу после остановки получаете готовый ролик с курсором, камерой и обработанным звуком.
 
 Запись созвона сама останавливается после 30 минут тишины. Рамка области при переносе больше не попадает в кадр.`],
   ['3.7.3', '2 декабря 2026 г.', {
@@ -59,14 +60,16 @@ const NOTES = [
   ['1.0.0', '22 июля 2026 г.', 'Первая версия: перетащите файл — получите текст. Всё считается на вашем компьютере.'],
 ];
 
-/** The release list of one system: {version, date, text, showDivider}. */
-export function releaseNotes(os) {
+/** The release list of one system, with these speech models: {version, date, text, showDivider}. */
+export function releaseNotes(os, models = []) {
   const side = os === 'macos' ? 'macos' : 'other';
+  const untold = models.some(({ repo }) => /gigaam.*rnnt/i.test(repo)) ? '' : GIGAAM_V4;
   const shown = NOTES
     .map(([version, date, text, joined]) => ({
       version: `v${version}`, date, text: typeof text === 'string' ? text : text[side], showDivider: !joined,
     }))
-    .filter((entry) => entry.text);
+    .filter((entry) => entry.text)
+    .map((entry) => ({ ...entry, text: entry.text.replace(untold, '') }));
   shown[shown.length - 1].showDivider = false;
   return shown;
 }

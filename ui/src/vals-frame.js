@@ -75,7 +75,7 @@ const UPDATE_DATES = {
   ready: 'Скачано — нажмите «Перезапустить», чтобы установить',
 };
 
-function newsVals(app, { updateStage, updateNotes, updateVersion, planVotes, planVoted, patchnotesTab, platform }) {
+function newsVals(app, { updateStage, updateNotes, updateVersion, planVotes, planVoted, patchnotesTab, platform, backendModels }) {
   const coming = updateNotes && UPDATE_DATES[updateStage] ? [{
     version: `v${updateVersion} · доступно обновление`, date: UPDATE_DATES[updateStage], text: updateNotes,
     showDivider: true,
@@ -83,7 +83,7 @@ function newsVals(app, { updateStage, updateNotes, updateVersion, planVotes, pla
   return {
     showPlansTab: PLANS_TAB,
     isNewsTab: !PLANS_TAB || patchnotesTab === 'news',
-    patchnotes: [...coming, ...releaseNotes(platform.os)],
+    patchnotes: [...coming, ...releaseNotes(platform.os, backendModels)],
     plans: PLANS_TAB ? PLANS.map(([key, text]) => ({
       key, text, voted: !!planVoted[key], votes: planVotes[key] ?? '—', onVote: () => app.toggleVote(key),
     })) : [],

@@ -9,7 +9,7 @@ const MIN_BATCH = 3;
 const BATCH_GAP_MS = 3000;
 
 const kindOf = (job) => ((job.kind || 'file') === 'file' && job.mode === 'compress' ? 'compress' : job.kind || 'file');
-const hasVideo = (job) => !!(job.hasVideo || job.videoPending || job.videoPath);
+const hasVideo = (job) => !!(job.hasVideo || job.videoPending || job.videoPath || job.compressedPath);
 
 const HISTORY_KINDS = [
   { key: 'all', label: 'Все', matches: () => true },

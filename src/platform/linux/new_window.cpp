@@ -38,6 +38,19 @@ void paint_dark(GtkWidget* window) {
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
+// The pages' titles show in the toolkit's own hints: those get the colours of the pages' ones.
+void dress_hints() {
+    GtkCssProvider* style = gtk_css_provider_new();
+    gtk_css_provider_load_from_data(
+        style,
+        "tooltip.background { background: #181f24; border: 1px solid #343a3f; border-radius: 0; }"
+        "tooltip label { color: #eaf9ff; }",
+        -1, nullptr);
+    gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), GTK_STYLE_PROVIDER(style),
+                                              GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    g_object_unref(style);
+}
+
 void make_transparent(GtkWidget* window) {
     if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(window))) {
         gtk_widget_set_visual(window, visual);
@@ -65,8 +78,11 @@ Size that_fits(Size wanted, const WindowOptions& options) {
 }  // namespace
 
 GtkWindow* new_window(const WindowOptions& options) {
-    static std::once_flag icon;
-    std::call_once(icon, [] { post(set_own_icon); });
+    static std::once_flag first;
+    std::call_once(first, [] {
+        dress_hints();
+        post(set_own_icon);
+    });
     GtkWidget* widget = plain_window(options);
     GtkWindow* window = GTK_WINDOW(widget);
     if (options.is_panel()) {  // else a dialog of the main window takes the clicks on its buttons

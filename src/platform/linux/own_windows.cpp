@@ -18,10 +18,14 @@ namespace {
 constexpr int kTraceFrames = 6;
 constexpr int kPaintFrames = 30;  // that a program may take to paint what was covered
 
-size_t equal_pixels(const uint8_t* one, const uint8_t* other, size_t count) {
+double equal_share(const std::vector<uint8_t>& one, const std::vector<uint8_t>& other) {
     size_t equal = 0;
-    for (size_t i = 0; i < count; ++i) equal += std::memcmp(one + 4 * i, other + 4 * i, 3) == 0;
-    return equal;
+    for (size_t i = 0; i < one.size(); i += 4) equal += std::memcmp(&one[i], &other[i], 3) == 0;
+    return 4 * static_cast<double>(equal) / static_cast<double>(one.size());
+}
+
+Box moved(const Box& part, const Box& corner) {
+    return {corner.x + part.x, corner.y + part.y, part.width, part.height};
 }
 }  // namespace
 
@@ -63,7 +67,7 @@ void OwnWindows::look() {
         const auto place = seen == top ? server_.box_of(top) : place_of(server_, seen);
         if (!visual || !place) continue;
         if (is_ours)
-            ours_.push_back({seen, *place, visual, sides_of(seen)});
+            ours_.push_back({seen, *place, visual, shape_of(seen)});
         else
             others_.push_back({seen, *place, visual});
     }
@@ -72,19 +76,20 @@ void OwnWindows::look() {
     });
 }
 
-// What a frame surrounds is the real screen, and better than any that we could draw.
-std::vector<Box> OwnWindows::sides_of(xcb_window_t window) {
+std::vector<Box> OwnWindows::shape_of(xcb_window_t window) {
     xcb_connection_t* server = server_.get();
     xcb_xfixes_region_t region = xcb_generate_id(server);
     xcb_xfixes_create_region_from_window(server, region, window, XCB_SHAPE_SK_BOUNDING);
     Answer<xcb_xfixes_fetch_region_reply_t> shape(
         xcb_xfixes_fetch_region_reply(server, xcb_xfixes_fetch_region(server, region), nullptr));
     xcb_xfixes_destroy_region(server, region);
-    std::vector<Box> sides;
-    if (!shape || xcb_xfixes_fetch_region_rectangles_length(shape.get()) != 4) return sides;
-    for (const xcb_rectangle_t& side : std::span(xcb_xfixes_fetch_region_rectangles(shape.get()), 4))
-        sides.push_back({side.x, side.y, side.width, side.height});
-    return sides;
+    std::vector<Box> parts;
+    if (!shape) return parts;
+    for (const xcb_rectangle_t& part :
+         std::span(xcb_xfixes_fetch_region_rectangles(shape.get()),
+                   static_cast<size_t>(xcb_xfixes_fetch_region_rectangles_length(shape.get()))))
+        parts.push_back({part.x, part.y, part.width, part.height});
+    return parts;
 }
 
 void OwnWindows::leave_traces() {
@@ -94,9 +99,9 @@ void OwnWindows::leave_traces() {
     };
     for (const Window& window : ours_) {
         auto leave_at = [&](const Box& place) {
-            if (window.sides.empty()) leave(place);
-            for (const Box& side : window.sides)
-                leave({place.x + side.x, place.y + side.y, side.width, side.height});
+            // What a frame surrounds is the real screen, and better than any that we could draw.
+            if (window.shape.size() != 4) return leave(place);
+            for (const Box& side : window.shape) leave(moved(side, place));
         };
         leave_at(window.place);
         for (const Window& move : moves_)
@@ -132,31 +137,45 @@ bool OwnWindows::read_below(const Box& part) {
 }
 
 bool OwnWindows::is_painted(Unpainted& part) {
-    const size_t count = part.pixels.size() / 4;
     return --part.frames_left == 0 || !read_below(part.place) ||
-           equal_pixels(part.pixels.data(), pixels_.bytes(), count) <= count / 100;  // some are by chance
+           equal_share(part.pixels, covered_pixels(part)) <= 0.1;  // some are by chance, or a border
 }
 
 void OwnWindows::clear(uint8_t* pixels, const Box& place, const Box& part) {
     if (part.is_empty()) return;
-    const size_t known = whole_.size();
+    newly_kept_.clear();
     if (!read_below(part)) return;
     for (int y = 0; y < part.height; ++y)
         std::memcpy(
             pixels + 4 * (static_cast<ptrdiff_t>(part.y - place.y + y) * place.width + part.x - place.x),
             pixels_.bytes() + 4 * static_cast<ptrdiff_t>(y) * part.width,
             4 * static_cast<size_t>(part.width));
-    const bool covered =
-        std::ranges::any_of(ours_, [&](const Window& ours) { return !common(ours.place, part).is_empty(); });
-    if (whole_.size() > known && covered) note_unpainted(part);
+    for (const Box& kept : std::exchange(newly_kept_, {})) note_unpainted(kept);
 }
 
-// The pixels read last are what lies below the part, and are the screen's own when nobody has painted them.
-void OwnWindows::note_unpainted(const Box& part) {
-    const size_t count = static_cast<size_t>(part.width) * static_cast<size_t>(part.height);
-    std::vector<uint8_t> below(pixels_.bytes(), pixels_.bytes() + 4 * count);
-    if (pixels_.read(server_.root(), part) && equal_pixels(below.data(), pixels_.bytes(), count) > count / 2)
-        unpainted_.push_back({part, std::move(below), kPaintFrames});
+// Of the pixels that were read last.
+std::vector<uint8_t> OwnWindows::covered_pixels(const Unpainted& part) const {
+    std::vector<uint8_t> found;
+    for (const Box& box : part.covered)
+        for (int y = box.y - part.place.y, end = y + box.height; y < end; ++y) {
+            const uint8_t* row =
+                pixels_.bytes() + 4 * (static_cast<ptrdiff_t>(y) * part.place.width + box.x - part.place.x);
+            found.insert(found.end(), row, row + 4 * static_cast<ptrdiff_t>(box.width));
+        }
+    return found;
+}
+
+// What lies below is the screen's own pixels when nobody has painted it.
+void OwnWindows::note_unpainted(const Box& place) {
+    Unpainted part{.place = place, .frames_left = kPaintFrames};
+    for (const Window& window : ours_)
+        for (const Box& piece : window.shape)
+            if (const Box covered = common(moved(piece, window.place), place); !covered.is_empty())
+                part.covered.push_back(covered);
+    if (part.covered.empty() || !read_below(place)) return;
+    part.pixels = covered_pixels(part);
+    if (pixels_.read(server_.root(), place) && equal_share(part.pixels, covered_pixels(part)) > 0.5)
+        unpainted_.push_back(std::move(part));
 }
 
 xcb_render_pictformat_t OwnWindows::format_of(xcb_visualid_t wanted) const {
@@ -201,8 +220,10 @@ void OwnWindows::draw_below(const Box& part, xcb_pixmap_t picture) {
     for (const Window& window : others_) {
         Box seen = common(window.place, part);
         if (seen.is_empty()) continue;
-        if (whole_.insert(window.number).second)
+        if (whole_.insert(window.number).second) {
             xcb_composite_redirect_window(server, window.number, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+            newly_kept_.push_back(seen);
+        }
         xcb_pixmap_t whole = xcb_generate_id(server);
         source = xcb_generate_id(server);
         xcb_composite_name_window_pixmap(server, window.number, whole);

@@ -24,7 +24,7 @@ private:
         xcb_window_t number;
         Box place;
         xcb_visualid_t visual;
-        std::vector<Box> sides{};  // of a hollow one, from its corner
+        std::vector<Box> shape{};  // of one of ours, from its corner
     };
     // Where one of ours has been. The screen shows it there until what lay below has been drawn again.
     struct Trace {
@@ -34,17 +34,19 @@ private:
     // What the server had below one of ours when it began to keep that: still our own pixels.
     struct Unpainted {
         Box place;
-        std::vector<uint8_t> pixels;
+        std::vector<Box> covered{};
+        std::vector<uint8_t> pixels{};  // of these
         int frames_left;
     };
     void look();
-    std::vector<Box> sides_of(xcb_window_t window);
+    std::vector<Box> shape_of(xcb_window_t window);
     void leave_traces();
     void clear(uint8_t* pixels, const Box& place, const Box& part);
     xcb_render_pictformat_t format_of(xcb_visualid_t visual) const;  // the name that drawing has for it
     bool read_below(const Box& part);                                // into pixels_
     void draw_below(const Box& part, xcb_pixmap_t picture);
-    void note_unpainted(const Box& part);
+    std::vector<uint8_t> covered_pixels(const Unpainted& part) const;
+    void note_unpainted(const Box& place);
     bool is_painted(Unpainted& part);
 
     XServer& server_;
@@ -57,6 +59,7 @@ private:
     std::vector<Trace> traces_;
     std::vector<Unpainted> unpainted_;
     std::set<xcb_window_t> whole_;  // the server keeps all of them, whatever covers them
+    std::vector<Box> newly_kept_;   // what was read of them when that began
 };
 
 }  // namespace platform::native

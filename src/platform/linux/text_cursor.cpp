@@ -65,8 +65,9 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     constexpr char32_t kWord = U'a';
     if (held & ~(ShiftMask | ControlMask)) return;  // commands of the desktop, as Alt+Tab
     const KeySym meaning = meaning_in_layout(display, key, held & ShiftMask);
-    const char32_t typed =
-        meaning == XK_KP_Enter ? U'\r' : gdk_keyval_to_unicode(static_cast<guint>(meaning));
+    const char32_t typed = meaning == XK_KP_Enter       ? U'\r'
+                           : meaning == XK_ISO_Left_Tab ? U'\t'
+                                                        : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     char32_t& sign = cursors[front].sign;
     if (IsCursorKey(meaning))
         sign = meaning == XK_End && !(held & ShiftMask) ? kWord : 0;

@@ -13,6 +13,8 @@ const STAGE_LABELS = {
   compress: 'Сжимаем видео…',
 };
 
+const CANCELLING = 'Отмена запрошена';
+
 const percent = (share) => (share || 0) * 100;
 
 // ---- jobs ----------------------------------------------------------------------------------
@@ -61,10 +63,11 @@ const jobEvents = {
   },
   'job:cancel-requested'({ key }) {
     this.app.updateJob(key, { status: 'cancelling', updatedAt: Date.now() });
-    this.app.addToast('Отмена запрошена');
+    this.app.addToast(CANCELLING);
   },
   'job:cancelled'({ key }) {
     this.dropJob(key);
+    this.app.setState(({ toasts }) => ({ toasts: toasts.filter(({ text }) => text !== CANCELLING) }));  // one notice for one job
     this.app.addToast('Задача отменена');
   },
   /** A link's sound is there: its file goes on in the link's place. Without a file the record was deleted meanwhile. */
@@ -161,6 +164,7 @@ const recordEvents = {
   },
   'call:text_saved'({ call, video, lines }) {
     const whose = call ? 'созвона' : video ? 'записи экрана' : 'записи';
+    if (video && !lines) return;  // what is saved is the video, and that tells of itself
     this.app.addToast(lines ? `Расшифровка ${whose} сохранена` : `Звук ${whose} сохранён`);
   },
   'call:error'({ message }) {

@@ -395,13 +395,23 @@ export const newestPerSource = (rows) => {
 // What belongs to the view and not to the record.
 const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
+/** A run that the list had before its record, as after a start, looks as if it had come second. */
+function runOver(record, row) {
+  const { name, lang, createdAt, updatedAt, numSpeakers, stage, transcript, speakers, speakerCount, ...run } = row;
+  return {
+    ...record, ...run, stage: stage || record.stage,
+    ...(row.customTitle && { name }), ...(numSpeakers && { numSpeakers }), ...(transcript && { transcript, speakers, speakerCount }),
+    ...(row.status !== 'queued' && { savedRow: record }),  // until then it may still be corrected
+  };
+}
+
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
  * the reading began: a row changed since then, or with an edit not yet on disk, is newer than the file.
  */
 export function refreshedRow(row, record, seen) {
   const fresh = { ...record, id: row.id };  // the screen that shows the row knows it by that
-  if (isRunning(row)) return row.histTs || row.savedRow ? row : { ...row, savedRow: fresh };
+  if (isRunning(row)) return row.histTs || row.savedRow ? row : runOver(fresh, row);
   if (row.recording && fresh.recording) return row;  // its lines come to the disk at its end
   if (fresh.textPending && waitsForModels(row)) return fresh;
   const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers

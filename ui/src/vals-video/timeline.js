@@ -1,5 +1,6 @@
 // The tool row and the timeline.
 import { timeText } from '../ds-video.js';
+import { mmss } from '../format.js';
 import { IS_MAC, comboLabel } from '../util.js';
 import {
   SPEEDS, canSplit, frameText, packRows, speedAt, wholeFrame, withoutCut,
@@ -29,7 +30,7 @@ export function toolVals(app, editor, selected) {
     crop: cropVals(editor),
     play: { disabled: !p || !playback.segments.length, isPlaying: () => playback.playing, onClick: () => editor.togglePlay() },
     now: () => timeText(playback.time, true),
-    total: timeText(timeline.ms, timeline.ms > 0 && timeline.ms < 1000),
+    total: timeline.ms > 0 && timeline.ms < 1000 ? timeText(timeline.ms, true) : mmss(timeline.ms / 1000),  // as the record's head has it
     canSplit: () => !!editor.p && canSplit(editor.p, playback.time),
     split: { text: 'Разрезать', icon: 'i-scissors', kbd: 'S', onClick: () => editor.split() },
     remove: { text: 'Удалить', icon: 'i-trash', kbd: 'Del', disabled: !selected, onClick: () => editor.remove() },
