@@ -700,6 +700,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.getByRole('button', { name: 'Все команды' }).click();
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
+  assert.equal(await page.locator('.think .asked').textContent(), 'Убрать слова-паразиты');
   await page.evaluate(() => fake.emit('ai:done', {
     key: 'talk.json', kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
     utterances: app.activeJob().transcript.map(({ text: was }, i) => ({ was, text: ['Короче', was, was.replace('часа', 'дня')][i] })),
@@ -719,6 +720,11 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
   await page.keyboard.press('Control+Shift+z');
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
+  // Behind a later correction the link could only refuse.
+  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 0, 2));
+  await page.locator('.applied').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await page.locator('.applied').waitFor();
   // Its file has got another name, the record is the same.
   await lastWrite(page);
   await page.evaluate((from) => {
