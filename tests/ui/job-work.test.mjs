@@ -195,6 +195,33 @@ test('a letter that was typed before a click belongs where one wrote until then'
   assert.equal(await page.evaluate(() => window.isHeard), undefined);
 }));
 
+test('a click on a busy page leads away only behind the letters that were typed before it', () => withRecord({ utterances: utterances(2) }, async (page) => {
+  await segments(page);
+  await words(page, 1).click();
+  await page.keyboard.press('End');
+  const { x, y, width, height } = await page.getByRole('button', { name: 'Главная' }).boundingBox();
+  const input = await page.context().newCDPSession(page);
+  const timestamp = await page.evaluate(() => {
+    const { invoke } = korvel;
+    korvel.invoke = async (name, args) => {
+      if (name === 'ui_close_keys') await new Promise((done) => { window.allCame = done; });
+      return invoke(name, args);
+    };
+    const now = performance.now();
+    while (performance.now() < now + 200);
+    return (performance.timeOrigin + now) / 1000;
+  });
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await input.send('Input.dispatchMouseEvent', { type, x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1, timestamp });
+  }
+  await page.waitForFunction(() => window.allCame);
+  for (const text of ['o', 'h']) await input.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text, timestamp: timestamp - 0.001 });
+  assert.equal(await page.evaluate(() => app.state.screen), 'job');
+  await page.evaluate(() => window.allCame());
+  await page.waitForFunction(() => app.state.screen === 'home');
+  assert.equal((await lastWrite(page)).utterances[1].text, `${utterances(2)[1].text}oh`);
+}));
+
 test('the text is copied as the button copies it, however much is selected', () => withRecord({ ai: { summary: SUMMARY } }, async (page) => {
   const copied = async () => {
     await page.evaluate(() => window.addEventListener('copy', (e) => { window.copied = e.clipboardData.getData('text/plain'); }, { once: true }));
