@@ -140,9 +140,12 @@ test('the last words count, however the line is left', async (t) => {
   await typeAtEnd(' by mistake');
   xdotool('key', 'Down');
   await until(async () => await firstLine(app) === text, text);
-  xdotool('key', 'ctrl+z');
-  text = right;
-  await until(async () => await firstLine(app) === text, 'the mistake to be taken back from the next line');
+  while (text !== right) {  // on a busy machine letters may come with pauses, which make more steps of them
+    const before = text;
+    xdotool('key', 'ctrl+z');
+    text = await until(async () => [await line()].find((now) => now !== before), 'the mistake to be taken back from the next line');
+  }
+  await until(async () => await firstLine(app) === text, 'the right line in the record');
   await typeAtEnd(' before the end');
   await until(async () => await line() === text, 'the last key');
   await app.stop();
