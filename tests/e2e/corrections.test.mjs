@@ -140,9 +140,12 @@ test('the last words count, however the line is left', async (t) => {
   await typeAtEnd(' by mistake');
   xdotool('key', 'Down');
   await until(async () => await firstLine(app) === text, text);
-  xdotool('key', 'ctrl+z');
-  text = right;
-  await until(async () => await firstLine(app) === text, 'the mistake to be taken back from the next line');
+  while (text !== right) {  // on a busy machine letters may come with pauses, which make more steps of them
+    const before = text;
+    xdotool('key', 'ctrl+z');
+    text = await until(async () => [await line()].find((now) => now !== before), 'the mistake to be taken back from the next line');
+  }
+  await until(async () => await firstLine(app) === text, 'the right line in the record');
   await typeAtEnd(' before the end');
   await until(async () => await line() === text, 'the last key');
   await app.stop();
@@ -150,14 +153,14 @@ test('the last words count, however the line is left', async (t) => {
   assert.equal(await firstLine(next), text);
 });
 
-test('what a busy page has not heard yet when its window is closed is saved, too', async (t) => {
+test('what a busy page has not heard yet when one leaves the screen or closes the window is saved, too', async (t) => {
   let { app } = await withRecord(t);
-  for (const closedBy of ['desktop', 'button']) {
+  for (const leftBy of ['desktop', 'Закрыть окно', 'Главная']) {
     await press(app, 'История');
     await press(app, 'talk.wav');
     await press(app, 'По репликам');
-    const button = await placeOf(app, '[aria-label="Закрыть окно"]');
-    const text = `${await firstLine(app)} ${closedBy}`;
+    const button = leftBy !== 'desktop' && await placeOf(app, `[aria-label="${leftBy}"]`);
+    const text = `${await firstLine(app)} and more`;
     await until(() => app.evaluate(`(() => {
       const line = document.querySelector('[data-idx="0"] p');
       if (!line) return false;
@@ -171,9 +174,9 @@ test('what a busy page has not heard yet when its window is closed is saved, too
       setTimeout(work);
       return true;
     })()`), 'the line');
-    xdotool('type', '--delay', 10, ` ${closedBy}`);
-    if (closedBy === 'button') xdotool('mousemove', ...button, 'click', 1);
-    else await app.pressClose();
+    xdotool('type', '--delay', 10, ' and more');
+    if (button) xdotool('mousemove', ...button, 'click', 1);
+    if (leftBy !== 'Закрыть окно') await app.pressClose();
     await app.ended();
     app = await Korvel.start(t, { home: app.home, env });
     assert.equal(await firstLine(app), text);

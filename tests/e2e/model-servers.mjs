@@ -159,11 +159,11 @@ export async function startModels(t, { local = false, models = ['small', 'large'
   });
 }
 
-/** A folder for the search path with the local server's program: it only notes that it was started, and where. */
+/** A folder for the search path with the local server's program: it only notes that it was started, and where, and stays. */
 export function installServer(t) {
   const folder = ownFolder(t);
   const program = join(folder, 'ollama');
-  writeFileSync(program, `#!/bin/sh\necho "$* $OLLAMA_HOST" >>${folder}/starts\n`);
+  writeFileSync(program, `#!/bin/sh\necho "$* $OLLAMA_HOST" >>${folder}/starts\nexec sleep 3600\n`);
   chmodSync(program, 0o755);
   return folder;
 }

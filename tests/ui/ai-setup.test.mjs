@@ -195,3 +195,33 @@ test('only choosing a model, or the end of the dialog, changes who answers', asy
   assert.deepEqual(wrong, []);
   assert.ok(looks > 100 && choices.length > 5, `${looks} looks, ${choices.length} choices`);
 });
+
+test('a tick chooses while nobody answers, a look never does, and the way back to the cloud leads to the last service', async () => {
+  await page.evaluate(async (ai) => {
+    fake.replies.ai_config = ai;
+    fake.replies.ai_list_models = ['openai/gpt-5-mini', 'small', 'large'];
+    app.setState({ aiCloudProvider: '', aiModels: [], aiModelsFor: '' });
+    await app.backend.loadAi();
+    app.goSettingsPage('cloud');
+    app.pickCloudProvider('proxyapi');
+  }, { ...AI, picked_by: {}, keys: ['polza', 'proxyapi'].map((provider) => ({ provider, present: true })) });
+  await written();
+  const tick = async (model) => {
+    await page.getByRole('checkbox', { name: `Показывать в AI-чате: ${model}` }).click();
+    return (await written()).slice(1);
+  };
+  await page.getByRole('button', { name: 'Модель: Не выбрана' }).click();
+  await page.getByRole('checkbox', { checked: true }).waitFor();
+  assert.deepEqual(await written(), [['ai.picked.proxyapi', ['openai/gpt-5-mini']]]);
+  assert.deepEqual(await tick('small'), [['ai.model', 'small'], ['ai.provider', 'proxyapi']]);
+  await page.getByRole('button', { name: 'Модель: small' }).waitFor();
+  assert.deepEqual(await tick('large'), []);
+
+  assert.equal(await page.evaluate(async () => {
+    app.setAiModel('own', 'ollama');
+    app.openAiSetup();
+    await app.stateApplied();
+    return app.cloudProvider();
+  }), 'proxyapi');
+  assert.deepEqual((await written()).filter(([key]) => key === 'ai.last_cloud'), [['ai.last_cloud', 'proxyapi']]);
+});

@@ -72,7 +72,7 @@ test('a line that was cut by mistake is whole again, and nothing else is taken b
   texts[4] = 'Когда ссможет выйти вторая смена?';
   await page.keyboard.press('Enter');
   assert.deepEqual((await written()).slice(4, 6), ['Когда с', 'сможет выйти вторая смена?']);
-  for (const key of ['x', 'Backspace', 'Control+z']) await page.keyboard.press(key);
+  for (const key of ['x', 'Control+z', 'Control+z']) await page.keyboard.press(key);
   assert.deepEqual(await written(), texts);
   await page.keyboard.press('Delete');
   texts[4] = 'Когда сможет выйти вторая смена?';
@@ -96,6 +96,24 @@ test('a correction is taken back from another line, also between found words', (
   await page.waitForFunction(() => fake.named('say').at(-1)?.text === 'Когда сможет выйти вторая смена?');
 }));
 
+test('a pause, or a turn to deleting, begins a new step', () => withRecord({ utterances: utterances(3) }, async (page) => {
+  const start = Date.now();
+  await page.clock.setFixedTime(start);
+  await segments(page);
+  await words(page, 2).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('abc');
+  await page.clock.setFixedTime(start + 60_000);
+  await page.keyboard.type('def');
+  for (let i = 0; i < 4; i += 1) await page.keyboard.press('Backspace');
+  const seen = [];
+  for (let i = 0; i < 4; i += 1) {
+    seen.push((await words(page, 2).textContent()).split('.').at(-1));
+    await page.keyboard.press('Control+z');
+  }
+  assert.deepEqual(seen, ['ab', 'abcdef', 'abc', '']);
+}));
+
 test('a correction is taken back and made again whatever came between, and nothing older comes back', () => withRecord({
   utterances: utterances(5).with(0, { start: 0, end: 9, speaker: 0, text: `${utterances(3)[2].text}A` }),  // as another one will be
 }, async (page) => {
@@ -108,14 +126,14 @@ test('a correction is taken back and made again whatever came between, and nothi
   const press = async (...keys) => { for (const key of keys) await page.keyboard.press(key); };
   await segments(page);
   await words(page, 2).click();
-  await press('End', 'A', 'b', 'Backspace');
+  await press('End', 'A');
   // A field's own letters are none of the text's.
   await page.locator('.lab').first().click();
   await page.keyboard.type('Анна');
   await press('Enter');
   await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 2, 2));
   await words(page, 4).click();
-  await press('Home', 'Control+ArrowRight', 'a', 'Backspace', 'b', 'Control+z', 'Enter');
+  await press('Home', 'Control+ArrowRight', 'b', 'Control+z', 'Enter');
   const cut = last.replace(' ', '|');
   assert.deepEqual(await written(), [`${first}A`, cut]);
   await press('Control+z');
@@ -124,11 +142,11 @@ test('a correction is taken back and made again whatever came between, and nothi
   assert.equal(await whoSays(), 2);
   await press('Control+z');
   assert.deepEqual([await whoSays(), ...await written()], [1, `${first}A`, last]);
-  await press('Control+z');
-  assert.deepEqual(await written(), [first, last]);
-  await press('Control+Shift+z', 'Control+y', 'Control+y');
+  await press('Control+z', 'Control+z');
+  assert.deepEqual([(await lastWrite(page)).names[0], ...await written()], [NAMES[0], first, last]);
+  await press('Control+Shift+z', 'Control+y', 'Control+y', 'Control+y');
   assert.deepEqual([await whoSays(), ...await written()], [2, `${first}A`, cut]);
-  await press('Control+z', 'Control+z', 'Control+z', 'c', 'Control+Shift+z');
+  await press(...Array(4).fill('Control+z'), 'c', 'Control+Shift+z');
   assert.deepEqual(await written(), [`${first}c`, last]);
   // Who was elsewhere meanwhile begins anew, even at the same place.
   await press('d', 'ArrowDown', 'Backspace', 'ArrowUp', 'End', 'e', 'Control+z');
@@ -158,7 +176,6 @@ test('a correction is taken back and made again whatever came between, and nothi
   await press('Control+z');
   await show('job', 'done');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
-  assert.equal((await lastWrite(page)).names[0], 'Анна');
   // What was corrected in an earlier text is no step of the new one.
   await page.evaluate((lines) => {
     fake.emit('job:speakers', { key: app.activeJob().id, names: ['Анна'], utterances: lines });
@@ -193,6 +210,33 @@ test('a letter that was typed before a click belongs where one wrote until then'
   await page.evaluate(() => document.addEventListener('keydown', () => { window.isHeard = true; }));
   await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', text: ' ', key: ' ', timestamp: await beforeClick() });
   assert.equal(await page.evaluate(() => window.isHeard), undefined);
+}));
+
+test('a click on a busy page leads away only behind the letters that were typed before it', () => withRecord({ utterances: utterances(2) }, async (page) => {
+  await segments(page);
+  await words(page, 1).click();
+  await page.keyboard.press('End');
+  const { x, y, width, height } = await page.getByRole('button', { name: 'Главная' }).boundingBox();
+  const input = await page.context().newCDPSession(page);
+  const timestamp = await page.evaluate(() => {
+    const { invoke } = korvel;
+    korvel.invoke = async (name, args) => {
+      if (name === 'ui_close_keys') await new Promise((done) => { window.allCame = done; });
+      return invoke(name, args);
+    };
+    const now = performance.now();
+    while (performance.now() < now + 200);
+    return (performance.timeOrigin + now) / 1000;
+  });
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await input.send('Input.dispatchMouseEvent', { type, x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1, timestamp });
+  }
+  await page.waitForFunction(() => window.allCame);
+  for (const text of ['o', 'h']) await input.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text, timestamp: timestamp - 0.001 });
+  assert.equal(await page.evaluate(() => app.state.screen), 'job');
+  await page.evaluate(() => window.allCame());
+  await page.waitForFunction(() => app.state.screen === 'home');
+  assert.equal((await lastWrite(page)).utterances[1].text, `${utterances(2)[1].text}oh`);
 }));
 
 test('the text is copied as the button copies it, however much is selected', () => withRecord({ ai: { summary: SUMMARY } }, async (page) => {
@@ -475,7 +519,7 @@ test('one name is one speaker, or the user says who is who', () => withRecord({ 
   await nameAs('Разные люди');
   await nameAs('Разные люди', NAMES[2]);
   assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
-  await page.evaluate((names) => [1, 2].forEach((i) => app.pickSpeakerName(app.activeJob().id, i, names[i])), NAMES);
+  await page.evaluate((names) => [1, 2].forEach((i) => app.commitSpeakerName(app.activeJob().id, i, names[i])), NAMES);
   const before = await page.evaluate(() => app.activeJob().transcript.map((line) => line.speakerIdx));
   // His voice is known by his number, so it is learnt before the numbers change.
   await page.evaluate(() => { fake.replies.rename_speaker = new Promise((done) => { window.learnt = done; }); });
@@ -518,18 +562,26 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.getByRole('button', { name: 'Удалить спикера: Александр Ветров' }).dblclick();
   await page.getByText('Спикер «Александр Ветров» удалён. Вернуть: Ctrl+Z').waitFor();
   assert.equal(await speakers(), '22220-110-1');
-  // Who was new is taken back under the name that he has got, and comes again with it.
-  await page.evaluate(() => app.pickSpeakerName(app.state.activeJobId, 2, 'Ян'));
-  assert.deepEqual([await back(), await known()], ['333301201', [...NAMES, 'Ян']]);
+  // A name is a step like any other, and the voice follows it.
+  const voice = () => page.evaluate(() => fake.named('rename_speaker').at(-1));
+  await page.evaluate(() => {
+    fake.replies.rename_speaker = new Promise((done) => { window.heard = done; });
+    app.commitSpeakerName(app.state.activeJobId, 2, 'Ян');
+  });
+  assert.deepEqual([await back(), await known(), (await voice()).name], ['22220-110-1', [NAMES[0], NAMES[2], 'Спикер 4'], 'Ян'], 'it is still being heard');
+  await page.evaluate(() => window.heard(0));
+  await page.waitForFunction(() => fake.named('rename_speaker').at(-1).name === 'Спикер 4');
+  assert.deepEqual([await back(), await known()], ['333301201', [...NAMES, 'Спикер 4']]);
   assert.deepEqual([await back(), await back(), await known()], ['311201201', '011201201', NAMES]);
-  for (let i = 0; i < 3; i += 1) await back('Control+y');
-  assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Ян']);
-  // Another one may have got the name of the deleted one.
-  await page.evaluate((name) => app.pickSpeakerName(app.state.activeJobId, 1, name), NAMES[1]);
+  for (let i = 0; i < 4; i += 1) await back('Control+y');
+  assert.deepEqual([await known(), (await voice()).name], [[NAMES[0], NAMES[2], 'Ян'], 'Ян']);
+  // Among the voices of all records another one may have got the name of the deleted one.
+  await page.evaluate((name) => app.renameSpeaker(app.state.activeJobId, 1, name), NAMES[1]);
   await back();
-  assert.deepEqual(await known(), [NAMES[0], `${NAMES[1]} (2)`, NAMES[1], 'Ян']);
+  await back();
+  assert.deepEqual(await known(), [NAMES[0], `${NAMES[1]} (2)`, NAMES[1], 'Спикер 4']);
   await back('Control+y');
-  await page.evaluate((name) => [name, 'Спикер 4'].forEach((each, i) => app.pickSpeakerName(app.state.activeJobId, i + 1, each)), NAMES[2]);
+  await page.evaluate((name) => [name, 'Спикер 4'].forEach((each, i) => app.commitSpeakerName(app.state.activeJobId, i + 1, each)), NAMES[2]);
   await page.locator('.who').first().click();
   await page.getByRole('button', { name: 'Новый спикер' }).click();
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4', 'Спикер 5']);
@@ -544,6 +596,7 @@ test('a name is given to one line by its list, to many by dragging', () => withR
   await page.waitForFunction(() => app.activeJob().speakers.length === 3);
   // That is a step, too, and not in the way of those before it.
   assert.deepEqual([await back(), (await known())[3]], [withNew, 'Спикер 5']);
+  await page.waitForFunction(() => fake.named('rename_speaker').at(-1).name === 'Спикер 5');
   await back();
   assert.deepEqual(await known(), [NAMES[0], NAMES[2], 'Спикер 4']);
   assert.ok(await page.evaluate(() => {
@@ -700,6 +753,7 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.getByRole('button', { name: 'Все команды' }).click();
   await page.locator('.pop').getByRole('button', { name: 'Убрать слова-паразиты' }).click();
   await page.waitForFunction(() => fake.named('ai_edit_transcript').length);
+  assert.equal(await page.locator('.think .asked').textContent(), 'Убрать слова-паразиты');
   await page.evaluate(() => fake.emit('ai:done', {
     key: 'talk.json', kind: 'edit', gen: app._aiGen, ok: true, changed: 2, skipped: 0, total: 3,
     utterances: app.activeJob().transcript.map(({ text: was }, i) => ({ was, text: ['Короче', was, was.replace('часа', 'дня')][i] })),
@@ -719,6 +773,11 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
   await page.keyboard.press('Control+Shift+z');
   await page.locator('.ln', { hasText: 'Короче' }).waitFor();
+  // Behind a later correction the link could only refuse.
+  await page.evaluate(() => app.reassignLineSpeaker(app.state.activeJobId, 0, 2));
+  await page.locator('.applied').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await page.locator('.applied').waitFor();
   // Its file has got another name, the record is the same.
   await lastWrite(page);
   await page.evaluate((from) => {

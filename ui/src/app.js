@@ -138,7 +138,7 @@ class App extends Component {
     setTimecodeHandler(this.seekToSeconds, () => this.activeJob()?.durationSec);
     this.watchPlayer();
     readNewsOut();
-    keepKeysInOrder();
+    if (IS_NATIVE) keepKeysInOrder();
     copyAsText();
     renewFocusedControls();
     tellFocusOfWindow();

@@ -150,13 +150,13 @@ function editSamples(result) {
   return samples.get(result);
 }
 
-function editVals(app, { aiEditResult: result, aiEditTitle }, job, key) {
+function editVals(app, { aiEditResult: result }, job, key) {
   if (result?.key === key) {
     return {
-      title: aiEditTitle || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result),
+      title: result.title || 'Правка расшифровки', text: editText(result), canApply: result.changed > 0, samples: editSamples(result),
     };
   }
-  return app.stepsOf(job).done.some(({ isAi }) => isAi) ? { applied: true } : null;
+  return app.nextStep(job)?.isAi ? { applied: true } : null;
 }
 
 /** Everything the chat can be told with one press; an edit changes the text instead of answering. */
@@ -164,9 +164,7 @@ const commandVals = (app, { ai }) => (ai?.prompts || []).filter(({ kind }) => ki
   ...prompt,
   onClick: () => {
     app.closeAnchored();
-    if (prompt.kind !== 'edit') return app.runAiPrompt(prompt.id);
-    if (!app.state.aiRunning) app.setState({ aiEditTitle: prompt.title });
-    return app.aiEditTranscript(prompt.body);
+    return prompt.kind === 'edit' ? app.aiEditTranscript(prompt.body, prompt.title) : app.runAiPrompt(prompt.id);
   },
 }));
 

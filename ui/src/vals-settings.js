@@ -10,14 +10,13 @@ const VENDORS = {
   openai: 'OpenAI', anthropic: 'Anthropic', google: 'Google', deepseek: 'DeepSeek', qwen: 'Qwen', 'x-ai': 'xAI', xai: 'xAI',
   'meta-llama': 'Llama', meta: 'Llama', mistralai: 'Mistral', cohere: 'Cohere', perplexity: 'Perplexity',
   microsoft: 'Microsoft', nvidia: 'NVIDIA', yandex: 'Яндекс', sber: 'Сбер', gigachat: 'GigaChat', moonshotai: 'Moonshot',
-  'z-ai': 'Z.ai', minimax: 'MiniMax',
+  'z-ai': 'Z.ai', minimax: 'MiniMax', other: 'Прочие',
 };
 const POPULAR = ['openai', 'anthropic', 'google', 'deepseek', 'qwen', 'x-ai', 'xai', 'meta-llama', 'mistralai'];
 
-/** The part of a model's name before the slash; empty when there is none. */
-const vendorOf = (model) => (model.indexOf('/') > 0 ? model.split('/')[0].toLowerCase() : '');
+/** The part of a model's name before the slash. */
+const vendorOf = (model) => (model.indexOf('/') > 0 ? model.split('/')[0].toLowerCase() : 'other');
 
-const vendorLabel = (key) => (key ? VENDORS[key] || capFirst(key) : 'Прочие');
 const popularity = ({ key }) => (POPULAR.includes(key) ? POPULAR.indexOf(key) : POPULAR.length);
 
 /** Models grouped by vendor: the popular ones first, then the larger groups. */
@@ -28,7 +27,7 @@ export function byVendor(models) {
     groups.set(key, [...(groups.get(key) || []), model]);
   }
   return [...groups]
-    .map(([key, items]) => ({ key, label: vendorLabel(key), items }))
+    .map(([key, items]) => ({ key, label: VENDORS[key] || capFirst(key), items }))
     .sort((a, b) => popularity(a) - popularity(b) || b.items.length - a.items.length || a.key.localeCompare(b.key));
 }
 

@@ -14,15 +14,15 @@ const isEditOf = (lines, edited) => lines?.length === edited.length
   && lines.every(({ text }, i) => text === (edited[i].was ?? edited[i].text));
 
 export const aiEdit = {
-  aiEditTranscript(instruction) {
+  aiEditTranscript(instruction, title = '') {
     const body = instruction.trim();
-    return body && this.startAi('edit', { body });
+    return body && this.startAi('edit', { body, title });
   },
 
   /** The result waits for the user's decision. */
   onAiEditDone({ key, changed = 0, skipped = 0, total = 0, utterances = [] }) {
     this._aiStream = null;
-    this.setState({ ...IDLE, aiEditResult: { key, changed, skipped, total, utterances } });
+    this.setState(({ aiRequest: title }) => ({ ...IDLE, aiEditResult: { key, title, changed, skipped, total, utterances } }));
     this.say(editText({ changed, skipped, total }));
   },
 

@@ -1,7 +1,7 @@
 // The models that a service offers, and those marked for the chat's list.
 import { asList } from '../common.js';
 import { plural } from '../format.js';
-import { markedOf, runsHere } from '../language-models.js';
+import { aiReady, markedOf, runsHere } from '../language-models.js';
 import { PICKED_MAX } from '../vals-settings.js';
 
 // Vendors whose newest middle model is marked for the chat, with the kind that is preferred.
@@ -60,6 +60,7 @@ export const aiModels = {
     const provider = this.cloudProvider();
     let refused = false;
     let next = null;
+    let connects = false;
     // Inside the update, so that quick clicks never start from an old list.
     this.setState(({ ai }) => {
       const marked = markedOf(ai, provider);
@@ -67,10 +68,15 @@ export const aiModels = {
       refused = !isMarked && marked.length >= PICKED_MAX;
       if (refused) return null;
       next = isMarked ? marked.filter((id) => id !== model) : [...marked, model];
+      connects = !isMarked && !aiReady({ ai });
       return { ai: withMarked(ai, provider, next) };
     });
-    if (refused) this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
-    else this.backend.setConfig(`ai.picked.${provider}`, next);
+    if (refused) {
+      this.addWarn(`Больше ${PICKED_MAX} не поместится в выпадашку чата`);
+      return;
+    }
+    this.backend.setConfig(`ai.picked.${provider}`, next);
+    if (connects) this.setAiModel(model, provider);  // who ticks a model while nobody answers means to use it
   },
 
   /** The first marks for a new service; a list the user has marked is never touched. */

@@ -1,7 +1,7 @@
 // Where language models run, which one answers, their keys and the small set-up wizard.
 // Keys are never held here: the page knows only whether one is stored.
 import { errorText } from '../format.js';
-import { isOpen, keyOf, offeredModel, providerOf } from '../language-models.js';
+import { isOpen, keyOf, offeredModel, providerOf, runsHere } from '../language-models.js';
 import { aiWhere } from '../vals-ai-setup.js';
 
 /** A draft on the way to a setting that is written when the user leaves the field. */
@@ -18,11 +18,11 @@ export const aiServices = {
   localProvider() { return this.shownOf(this.state.aiLocalProvider, ({ local }) => local, 'ollama'); },
   cloudProvider() { return this.shownOf(this.state.aiCloudProvider, ({ local }) => !local, 'polza'); },
 
-  /** The one that the user has turned to, else the one that answers, else one whose key is there. */
+  /** The one that the user has turned to, else the one that answers or did so before a local one, else one whose key is there. */
   shownOf(chosen, isMeant, otherwise) {
-    const { ai } = this.state;
+    const { ai, aiLastCloud } = this.state;
     const ids = (ai?.presets || []).filter(isMeant).map(({ id }) => id);
-    return chosen || ids.find((id) => id === providerOf(ai)) || ids.find((id) => keyOf(ai, id)) || otherwise;
+    return chosen || [providerOf(ai), aiLastCloud].find((id) => ids.includes(id)) || ids.find((id) => keyOf(ai, id)) || otherwise;
   },
 
   /** The one that the dialog and the wizard have come to. */
@@ -44,14 +44,17 @@ export const aiServices = {
     const { ai } = this.state;
     const last = providerOf(ai);
     const isKept = last !== provider && last !== 'ollama' && !!ai?.model;
+    const leavesCloud = isKept && !runsHere(ai, last) && runsHere(ai, provider);
     this.setState((state) => ({
       aiModelDraft: null,
+      ...(leavesCloud && { aiLastCloud: last }),
       ai: {
         ...state.ai, enabled: true, provider, ...(isKept && { [last]: { ...state.ai[last], model: ai.model } }),
         ...(provider === 'ollama' ? { ollama: { ...state.ai?.ollama, model } } : { model }),
       },
     }));
     if (isKept) this.backend.setConfig(`ai.${last}.model`, ai.model);
+    if (leavesCloud) this.backend.setConfig('ai.last_cloud', last);
     this.backend.setConfig(provider === 'ollama' ? 'ai.ollama.model' : 'ai.model', model);
     if (provider !== last) this.backend.setConfig('ai.provider', provider);
     if (ai?.enabled === false) this.backend.setConfig('ai.enabled', true);

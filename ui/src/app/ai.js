@@ -62,10 +62,10 @@ export const ai = {
     this._aiGen = gen;
     this.setState({
       aiRunning: true, aiKind: kind, aiKey: key, aiPhase: kind === 'edit' ? 'edit' : 'start', aiPct: 0, aiNote: '',
-      aiError: '', ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
+      aiError: '', aiRequest: request, ...(kind === 'summary' && this.state.aiPiece?.key === key ? { aiPiece: null } : {}),
       ...(kind === 'edit' && { aiEditResult: null }),
     });
-    if (kind !== 'edit') this.aiBeginSteps(request);
+    if (kind !== 'edit') this.aiBeginSteps();
     return this._aiGen;
   },
 
@@ -76,8 +76,8 @@ export const ai = {
     this.setState({ ...IDLE, aiError: errorText(error, 300), aiErrorKey: key });
   },
 
-  /** A question may be a ready command; a summary may follow words of the user's own, an edit always does. */
-  async startAi(kind, { promptId = '', body = '' } = {}) {
+  /** A question may be a ready command; a summary may follow words of the user's own, an edit always does, under a title. */
+  async startAi(kind, { promptId = '', body = '', title } = {}) {
     if (this.state.aiRunning) {
       this.addInfo(WAIT_TEXT);
       return;
@@ -88,7 +88,7 @@ export const ai = {
     if (!row || (isChat && !question && !promptId)) return;
     const key = recordId(row);
     const { aiPromptPick } = this.state;
-    const gen = this.beginAiRun(key, kind, isChat ? '' : this.aiSummaryRequest(body));
+    const gen = this.beginAiRun(key, kind, isChat ? '' : title ?? this.aiSummaryRequest(body));
     if (isChat) {
       this._question = { key, typed: question, shown: question || this.promptTitle(promptId) || 'Промпт' };
       this.updateJob(key, { aiChatInput: '' });
@@ -183,9 +183,9 @@ export const ai = {
 
   // ---- the thinking block ------------------------------------------------------------------
 
-  aiBeginSteps(request) {
+  aiBeginSteps() {
     clearInterval(this._aiClock);
-    this.setState({ aiSteps: [], aiPlan: '', aiStartedAt: Date.now(), aiRequest: request });
+    this.setState({ aiSteps: [], aiPlan: '', aiStartedAt: Date.now() });
     this._aiClock = setInterval(this.aiTick, 1000);
   },
 

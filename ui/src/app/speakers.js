@@ -52,15 +52,17 @@ export function withoutNamesakes(row, name) {
   return joined;
 }
 
+/** The same row if he has that name, or has gone meanwhile. */
+function named(row, index, name) {
+  const who = row.speakers[index];
+  return !who || who.name === name ? row : { ...row, speakers: row.speakers.with(index, { ...who, name }) };
+}
+
 export const speakers = {
   // ---- names of speakers -------------------------------------------------------------------
 
-  renameSpeaker(id, index, name) {
-    this.updateJob(id, (row) => ({
-      ...row, speakers: row.speakers.map((speaker, i) => (i === index ? { ...speaker, name } : speaker)),
-    }));
-    this.openSpeakerSuggest(this.state.speakerSuggestAt ?? -1);
-  },
+  /** As it is typed: it counts once it is committed. */
+  renameSpeaker(id, index, name) { this.updateJob(id, (row) => named(row, index, name)); },
 
   /** The names as they are written: one that is still being typed doesn't count yet. */
   writtenNames(row) {
@@ -69,40 +71,42 @@ export const speakers = {
   },
 
   commitSpeakerName(id, index, name) {
-    const given = name.trim() || freeName(this.findJob(id).speakers, 'Спикер ', index + 1);
-    if (!name.trim()) this.renameSpeaker(id, index, given);
     const row = this.findJob(id);
-    const isTaken = row.speakers.some((speaker, i) => i !== index && sameName(speaker.name, given));
-    if (isTaken) {
-      this.askIfSameSpeaker(row, index, given);
+    const others = row.speakers.toSpliced(index, 1);
+    const given = name.trim() || freeName(others, 'Спикер ', index + 1);
+    const another = ownName(others, given, index);
+    if (another !== given) {
+      this.askIfSameSpeaker(recordId(row), index, given, another);
       return;
     }
+    this.correctJob(id, (now) => named(now, index, given), { speaker: index });
     this.backend.renameSpeakerCommit(row, index, given);
-    this.persistJobHistory(id);
   },
 
-  askIfSameSpeaker(row, index, name) {
-    const id = recordId(row);
-    const another = ownName(row.speakers, name, index);
+  askIfSameSpeaker(id, index, name, another) {
     this.askConfirm({
       title: `«${name}» в этой записи уже есть`,
       text: 'Если это один и тот же человек, его реплики объединятся под этим именем. Если разные люди, второй будет '
         + `называться «${another}», и его можно переименовать.`,
       confirmLabel: 'Один человек',
       cancelLabel: 'Разные люди',
-      onConfirm: () => this.holdWindowFor(this.joinSpeaker(row, index, name)),
-      onCancel: () => this.pickSpeakerName(id, index, another),
+      onConfirm: () => this.holdWindowFor(this.joinSpeaker(id, index, name)),
+      onCancel: () => this.commitSpeakerName(id, index, another),
     });
   },
 
-  async joinSpeaker(row, index, name) {
-    const id = recordId(row);
+  async joinSpeaker(id, index, name) {
+    const row = this.findJob(id);
+    this.renameSpeaker(id, index, name);
     await this.backend.renameSpeakerCommit(row, index, name);  // his voice first: it is known by his number
     const known = this.findJob(id)?.speakers || [];
     const [first, second] = known.flatMap((speaker, i) => (sameName(speaker.name, name) ? i : []));
     // Who has just got the name goes: if that is taken back, the name stays with the one who had it.
     const [gone, other] = index === first ? [first, second] : [second, first];
-    this.correctJob(id, (now) => (second ? asOne(now, gone, other) : now), { speaker: gone });
+    if (second) {
+      this.renameSpeaker(id, gone, row.speakers[index].name);
+      this.correctJob(id, (now) => asOne(now, gone, other), { speaker: gone, joins: true });
+    }
     await this.flushHistoryEdits(id);
   },
 
@@ -112,12 +116,6 @@ export const speakers = {
   },
   closeSpeakerSuggest() {
     this.setState({ speakerSuggestAt: null, speakerSuggestHi: -1 });
-  },
-
-  pickSpeakerName(id, index, name) {
-    this.renameSpeaker(id, index, name);
-    this.closeSpeakerSuggest();
-    this.commitSpeakerName(id, index, name);
   },
 
   /** The bin is beside the pencil: who missed learns the way back. */

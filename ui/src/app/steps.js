@@ -13,8 +13,8 @@ const isSameText = (a, b) => a.transcript.length === b.transcript.length && a.sp
 export const steps = {
   /**
    * The one way to correct lines: `change` makes the row anew. `from`, `to`: the line where one was before and after it, with the
-   * `caret` in its words. `speaker`: the number of the one who comes or goes. What `goesOn` with the last step belongs to it, and
-   * no step is left if it comes to nothing.
+   * `caret` in its words. `speaker`: the number of the one who comes, goes or gets a name. What `goesOn` with the last step belongs
+   * to it.
    */
   correctJob(id, change, { goesOn, ...step } = {}, delay = 0) {
     this.updateJob(id, (row) => {
@@ -24,7 +24,7 @@ export const steps = {
       // A name may have been dragged meanwhile: the caret stays in its line.
       const isMore = goesOn && last?.to?.caret === step.from.caret && last.after.transcript === row.transcript;
       const { before, from } = isMore ? all.done.pop() : { before: row, from: step.from };
-      if (!isSameText(before, next)) all.done = [...all.done, { ...step, from, before, after: next }].slice(-MOST_STEPS);
+      if (next !== row) all.done = [...all.done, { ...step, from, before, after: next }].slice(-MOST_STEPS);
       all.undone = [];
       return next;
     }, delay > 0);
@@ -55,13 +55,18 @@ export const steps = {
     const then = isRedo ? step.after : step.before;
     step[isRedo ? 'before' : 'after'] = row;  // with the names that were given since then
     let { speakers } = row;
-    if (then.speakers.length < speakers.length) speakers = speakers.toSpliced(step.speaker, 1);
-    if (then.speakers.length > speakers.length) {
-      const who = then.speakers[step.speaker];
-      speakers = speakers.toSpliced(step.speaker, 0, { ...who, name: ownName(speakers, who.name, step.speaker) });
+    const { speaker } = step;
+    const more = then.speakers.length - speakers.length;
+    if (speaker !== undefined) {
+      speakers = speakers.toSpliced(speaker, more > 0 ? 0 : 1);
+      const who = then.speakers[speaker];
+      if (more >= 0) speakers.splice(speaker, 0, { ...who, name: ownName(speakers, who.name, speaker) });
     }
     this.updateJob(id, { transcript: then.transcript, speakers, speakerCount: speakers.length });
     this.persistJobHistory(id);
+    const followVoice = () => this.backend.renameSpeakerCommit(row, speaker, speakers[speaker].name);
+    if (speaker !== undefined && !more) followVoice();
+    if (step.joins && more > 0) this.flushHistoryEdits(id).then(followVoice, () => {});  // it is known by his number on the disk
     const place = isRedo ? step.to : step.from;
     if (place?.caret !== undefined) return place;
     if (place) this.flashLine(place.index);

@@ -55,6 +55,7 @@ const FROM_CONFIG = [
   ['aiOptAutostart', 'ai.summary.autostart', 0, isOn],
   ['aiOptSections', 'ai.summary.sections', 0, isOn],
   ['aiOptBullets', 'ai.summary.bullets', 0, isOn],
+  ['aiLastCloud', 'ai.last_cloud', '', text],
   ['aiOptLang', 'ai.summary.lang', 'ru', oneOf('ru', 'en', 'auto')],
   // The statuses of dictation and calls tell these again whenever they change.
   ['dictationMode', 'dictation.mode', 'hybrid', oneOf('toggle', 'hold', 'hybrid')],

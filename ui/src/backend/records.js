@@ -118,8 +118,12 @@ export const recordMethods = {
     const voice = String(name || '').trim();
     if (!row || !voice) return;
     let count;
+    // One by one: a voice may have to be heard first, and its name be taken back meanwhile.
+    const told = this._voiceTold.catch(() => {})
+      .then(() => this.invoke('rename_speaker', { file: recordId(row), speaker: index, name: voice }));
+    this._voiceTold = told;
     try {
-      count = await this.invoke('rename_speaker', { file: recordId(row), speaker: index, name: voice });
+      count = await told;
     } catch (error) {
       // The name goes to the disk with the record's edits, whatever becomes of the voice.
       this.app.addInfo(`Имя «${voice}» остаётся в этой записи, но ${errorText(error)}`);

@@ -23,7 +23,6 @@ class NameField extends Component {
   constructor(props) {
     super(props);
     this.field = createRef();
-    this.saved = props.name;
     this.typed = false;
     this.onKeyDown = this.onKeyDown.bind(this);
   }
@@ -47,9 +46,11 @@ class NameField extends Component {
 
   type(name) {
     const { app, id, index } = this.props;
+    if (!this.typed) this.saved = this.props.name;
     this.typed = true;
     this.shown = name;
     app.renameSpeaker(id, index, name);
+    app.openSpeakerSuggest(app.state.speakerSuggestAt ?? -1);
   }
 
   takeBack() {
@@ -58,19 +59,21 @@ class NameField extends Component {
     this.typed = false;
   }
 
-  commit(name) {
+  /** In one step from the name before the typing, to which Ctrl+Z leads back. */
+  give(name) {
     const { app, id, index } = this.props;
-    if (!this.typed) return;
+    this.takeBack();
+    app.commitSpeakerName(id, index, name);
+  }
+
+  commit(name) {
+    if (this.typed && name !== this.saved) this.give(name);
     this.typed = false;
-    if (name !== this.saved) app.commitSpeakerName(id, index, name);
-    this.saved = name;
   }
 
   pick(name) {
-    const { app, id, index } = this.props;
-    this.typed = false;
-    app.pickSpeakerName(id, index, name);
-    app.closeAnchored();
+    this.give(name);
+    this.props.app.closeAnchored();
   }
 
   /** The focus also goes when the list closes, and when another window comes to the front. */

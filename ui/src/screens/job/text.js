@@ -12,6 +12,7 @@ const AT_ONCE = 2;
 const STEP_MS = 16;
 const MOST_AT_STEP = 12;
 const TYPING_PAUSE_MS = 350;
+const STEP_PAUSE_MS = 1500;
 const WORDS = '.ln > span, .bub > p';
 
 const partOf = (index) => Math.floor(index / PART);
@@ -255,16 +256,19 @@ export class RecordText extends Component {
   onInput(e) {
     const found = this.target(e);
     if (!found) return;
-    const isKey = /^(insertText|deleteContent)/.test(e.inputType) && !(e.data?.length > 1);
-    const step = { from: this.caretBefore, to: caretOffset(found.control), goesOn: isKey && this.keysLeadTo === this.caretBefore };
-    this.keysLeadTo = isKey ? step.to : null;
+    // Keys after keys are one step, until one pauses, moves on or turns to deleting.
+    const [does] = (!(e.data?.length > 1) && /^(insertText|deleteContent)/.exec(e.inputType)) || [];
+    const { keys } = this;
+    const goesOn = !!does && keys?.does === does && keys.to === this.caretBefore && Date.now() - keys.at < STEP_PAUSE_MS;
+    const step = { from: this.caretBefore, to: caretOffset(found.control), goesOn };
+    this.keys = does && { does, to: step.to, at: Date.now() };
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, TYPING_PAUSE_MS, step);
   }
 
   onLeave(e) {
     const found = this.target(e);
     if (!found?.isWords) return;
-    this.keysLeadTo = null;
+    this.keys = null;
     this.props.app.updateLineText(this.props.id, found.index, found.control.textContent, 0);
     // When a button takes the focus, the web view would leave the caret and go on writing here, even on another screen.
     const selection = window.getSelection();
@@ -282,7 +286,7 @@ export class RecordText extends Component {
       return;
     }
     this.caretBefore = caretOffset(e.target);
-    if (!window.getSelection().isCollapsed) this.keysLeadTo = null;
+    if (!window.getSelection().isCollapsed) this.keys = null;
     const text = e.dataTransfer?.getData('text/plain');
     const line = text?.replace(/\s+/g, ' ');
     if (line === text) return;
