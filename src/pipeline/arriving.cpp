@@ -15,7 +15,7 @@ namespace pipeline {
 namespace {
 
 constexpr int64_t kStillMs = 5000, kForgottenMs = 60'000;  // without a change; open all the same
-constexpr int64_t kLongAgoMs = 24 * 3600 * 1000;
+constexpr int64_t kLongAgoMs = 15 * 60'000;
 
 // By the clock of its disk, which may be some minutes off.
 int64_t age_ms(const base::FileStamp& stamp) {

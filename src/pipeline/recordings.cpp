@@ -82,20 +82,26 @@ std::optional<base::Json> find_by_bytes(AppState& state, const fs::path& file, u
         [&](const auto& entry) { return mark_of(entry.key, size) != mark; });
 }
 
-// The file may have got other tags with its name. It is read as a whole only when a lost one is as long.
+// Tag editors name files, too, in their folder. Silence has no text, and tells nothing.
 std::optional<base::Json> find_by_sound(AppState& state, const fs::path& file) {
-    const auto promised = ffmpeg::find_sound_tracks(file, {}).promised_seconds;
+    std::optional<ffmpeg::SoundTracks> tracks;
     std::string digest;
     return find_lost_record(
         state, file,
         [&](const auto& entry) {
-            const auto seconds = base::parse_int<int64_t>(entry.sound.substr(0, entry.sound.find(':')));
-            return seconds && (!promised || std::abs(*promised - static_cast<double>(*seconds)) <= 2);
+            const fs::path lost = entry.key;
+            return !entry.source.empty() && lost.parent_path() == file.parent_path() &&
+                   lost.extension() == file.extension();
         },
         [&](const auto& entry) {
             if (base::is_regular_file(entry.key)) return false;
+            const base::Json record = record_files::load_transcript(entry.file).value_or(base::Json());
+            if (base::json_member(record, "utterances").empty()) return false;
+            if (!tracks) tracks = ffmpeg::find_sound_tracks(file, {});
+            const double seconds = base::json_double(record, "duration_sec");
+            if (std::abs(tracks->promised_seconds.value_or(seconds) - seconds) > 1) return false;
             if (digest.empty()) digest = ffmpeg::sound_digest(file, {});
-            return !digest.empty() && entry.sound.ends_with(':' + digest);
+            return !digest.empty() && base::json_string(record, "source_sound") == digest;
         });
 }
 

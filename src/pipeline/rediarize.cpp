@@ -141,6 +141,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);
     if (!reserved) return base::fail("{}", kBusy);
+    if (text_of(file) != before)
+        return base::fail("пока диск просыпался, текст исправили — попробуйте ещё раз");
     Count count =
         wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
 

@@ -194,7 +194,7 @@ private:
         if (!found || place_of(folder_) != place) return;  // a drive comes or goes just now
         bool changed = place != settled_.place;
         // An empty folder may be where a drive is about to be mounted.
-        if (changed && found->empty() && settled_.seen_until) return open_.clear();
+        if (changed && found->empty() && settled_.seen_until) return settled_.place.clear(), open_.clear();
         if (changed) meet(*found, place);
         changed |= work_off(*found, settings);
         if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;

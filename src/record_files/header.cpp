@@ -23,7 +23,6 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"target_app", &Header::target_app},
     {"source_stamp", &Header::source_stamp},
     {"source_digest", &Header::source_digest},
-    {"source_sound", &Header::source_sound},
     {"video", &Header::video},
     {"compressed", &Header::compressed},
     {"video_mode", &Header::video_mode},
@@ -43,10 +42,9 @@ public:
         if (depth_ != 1) return true;
         auto text = kTexts.find(name);
         text_ = text == kTexts.end() ? nullptr : &(header.*text->second);
-        time_ = name == "created_at"     ? &header.created_at
-                : name == "updated_at"   ? &header.updated_at
-                : name == "duration_sec" ? &header.duration_sec
-                                         : nullptr;
+        time_ = name == "created_at"   ? &header.created_at
+                : name == "updated_at" ? &header.updated_at
+                                       : nullptr;
         is_names_ = name == "names";
         is_compress_only_ = name == "compress_only";
         is_video_call_ = name == "video_call";
@@ -151,11 +149,6 @@ std::string names_text(const Header& header) {
 std::string source_text(const Header& header) {
     const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
     return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
-}
-
-std::string sound_text(const Header& header) {
-    const std::string digest = header.source_sound.value_or("");
-    return digest.empty() ? "" : fmt::format("{}:{}", header.duration_sec.value_or(0), digest);
 }
 
 std::string kinds_text(const Header& header) {

@@ -10,9 +10,9 @@ namespace record_files {
 
 // The members of a record that the index needs. Members of another kind count as missing.
 struct Header {
-    std::optional<uint64_t> created_at, updated_at, duration_sec;
+    std::optional<uint64_t> created_at, updated_at;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
-        source_digest, source_sound, video, compressed, video_mode;
+        source_digest, video, compressed, video_mode;
     std::vector<std::string> names;
     bool compress_only = false;
     std::optional<bool> video_call;
@@ -25,7 +25,6 @@ std::optional<Header> read_header(std::string_view text);
 std::string search_text(const Header& header);  // folded; by the same words as the page's list
 std::string names_text(const Header& header);   // see Entry::names
 std::string source_text(const Header& header);  // see Entry::source
-std::string sound_text(const Header& header);   // see Entry::sound
 std::string kinds_text(const Header& header);   // see Entry::kinds
 
 }  // namespace record_files

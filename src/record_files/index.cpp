@@ -64,7 +64,6 @@ std::optional<Entry> stored_entry(const Json& value) {
                               {"search", &entry.search},
                               {"names", &entry.names},
                               {"source", &entry.source},
-                              {"sound", &entry.sound},
                               {"kinds", &entry.kinds}}) {
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
@@ -110,12 +109,11 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"sound":{},"kinds":{},"unfinished":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
-            base::json_text(Json(entry->source)), base::json_text(Json(entry->sound)),
-            base::json_text(Json(entry->kinds)), entry->unfinished);
+            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)), entry->unfinished);
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -134,7 +132,6 @@ std::optional<Entry> summarise(const RecordFile& file, const std::string& text) 
                  search_text(*header),
                  names_text(*header),
                  source_text(*header),
-                 sound_text(*header),
                  kinds_text(*header),
                  header->unfinished};
 }

@@ -105,7 +105,6 @@ struct Entry {
     std::string search;  // folded
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
-    std::string sound;   // of that, whatever the tags say: "<seconds>:<digest>", "" when unknown
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
     bool unfinished =
         false;  // its recording, mix, video or text isn't complete, or the text still to be handed on

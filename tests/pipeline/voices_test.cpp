@@ -300,6 +300,20 @@ TEST_F(VoicesTest, ACallIsSeparatedAnewWithoutItsSound) {
     EXPECT_EQ(state.speaker_centroids.get(call)->front(), kVera);
 }
 
+TEST_F(VoicesTest, WhatIsCorrectedWhileTheDiskOfACallWakesUpStays) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"kind", "call"}});
+    call_voices(call, {kAnna, kOleg});
+    write(call, "sound");
+    std::optional<SilentFile> disk(call);
+    auto asked = base::Worker<bool>::start("kv-test", [&] { return rediarize(state, call, 2).has_value(); });
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+    const Lines corrected{{0, 5, "исправлено", 0}};
+    ASSERT_TRUE(store::update_saved_transcript(call, {}, corrected, {"Спикер 1"}, {}, store::Author::user));
+    disk.reset();
+    EXPECT_FALSE(*asked->take());
+    EXPECT_EQ(record_files::load_transcript(call)->at("utterances")[0]["text"], "исправлено");
+}
+
 TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
     const std::string call =
         record("call.wav", {"Спикер 1"}, {kVera}, {{"kind", "call"}, {"source_stamp", "5:1"}});
