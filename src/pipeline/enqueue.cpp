@@ -26,6 +26,7 @@ namespace {
 base::Json row_of(const QueuedJob& job) {
     base::Json row = {{"key", job.path}, {"name", display_name(job.path)}};
     if (job.batch) row["batch"] = *job.batch;
+    if (job.awaits_disk) row["awaits_disk"] = true;
     return row;
 }
 

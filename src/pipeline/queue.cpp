@@ -25,6 +25,7 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
     for (QueuedJob& job : fresh) {
         if (fresh.size() > 1) job.batch = batch;
         job.number = ++last_number_;
+        job.awaits_disk = is_set_aside_locked(job);
         announce(job);
         waiting_.push_back(std::move(job));
     }
@@ -87,13 +88,15 @@ void JobQueue::set_aside(const std::filesystem::path& folder, const std::functio
     });
 }
 
+bool JobQueue::is_set_aside_locked(const QueuedJob& job) const {
+    return set_aside_.contains(std::filesystem::path(job.path).parent_path());
+}
+
 const QueuedJob* JobQueue::next_locked() const {
     const auto now = std::chrono::steady_clock::now();
     auto next = std::ranges::find_if(waiting_, [&](const QueuedJob& job) {
-        const auto folder = std::filesystem::path(job.path).parent_path();
-        auto question = asked_.find(folder);
-        return !set_aside_.contains(folder) &&
-               (question == asked_.end() || now < question->second + kPatience);
+        auto question = asked_.find(std::filesystem::path(job.path).parent_path());
+        return !is_set_aside_locked(job) && (question == asked_.end() || now < question->second + kPatience);
     });
     return next == waiting_.end() ? nullptr : &*next;
 }
@@ -101,6 +104,7 @@ const QueuedJob* JobQueue::next_locked() const {
 JobQueue::Snapshot JobQueue::snapshot() const {
     std::lock_guard lock(mutex_);
     Snapshot now{.running = {}, .waiting = {waiting_.begin(), waiting_.end()}};
+    for (QueuedJob& job : now.waiting) job.awaits_disk = is_set_aside_locked(job);
     if (running_) now.running = running_->job;
     return now;
 }

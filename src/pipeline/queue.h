@@ -30,7 +30,8 @@ struct QueuedJob {
     int64_t begun = 0;             // how often, the program's earlier runs included
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
     bool is_arriving = false;      // given just now, and not looked at yet
-    uint64_t number = 0;           // given by the queue
+    uint64_t number = 0;           // given by the queue, as is this:
+    bool awaits_disk = false;      // when it was added or last asked about
 };
 
 // The files that wait and the one that is worked on. From any thread; only `answers` waits for files, and not
@@ -89,6 +90,7 @@ private:
         base::CancelFlag cancel;
     };
     bool holds_locked(const std::string& path) const;
+    bool is_set_aside_locked(const QueuedJob& job) const;
     const QueuedJob* next_locked() const;  // null: none can begin
 
     mutable std::mutex mutex_;

@@ -64,7 +64,7 @@ std::optional<Entry> stored_entry(const Json& value) {
                               {"search", &entry.search},
                               {"names", &entry.names},
                               {"source", &entry.source},
-                              {"kinds", &entry.kinds}}) {
+                              {"kind", &entry.kinds}}) {  // "kinds" in versions that missed some videos
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
         *text = member.get_ref<const std::string&>();
@@ -109,7 +109,7 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kinds":{},"unfinished":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kind":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),

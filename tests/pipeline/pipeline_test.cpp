@@ -368,6 +368,7 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     EXPECT_FALSE(is_listed(broken));
 
     EXPECT_TRUE(state.queue.holds(away));
+    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits_disk", false), true);
     EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));

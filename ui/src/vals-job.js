@@ -155,7 +155,9 @@ function playerVals(app, job, { lines, hasText }) {
 // ---- work in progress ------------------------------------------------------------------------
 
 function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable }) {
-  if (job.status === 'queued') return 'Начнём сами, когда дойдёт очередь.';
+  if (job.status === 'queued') {
+    return job.awaitsDisk ? 'Файла нет на месте. Начнём сами, когда появится его диск.' : 'Начнём сами, когда дойдёт очередь.';
+  }
   if (job.status === 'cancelling') return 'Останавливаем работу.';
   if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';
   if (job.backendStage === 'compress' && callsVideo) return 'Ждёт, пока идёт запись видео, и продолжится само.';

@@ -71,7 +71,7 @@ export const historyLines = {
       [isRecording, () => `${this.state.callsPaused ? 'Пауза' : 'Запись'} · ${mmss0(this.state.callsElapsed)}`],
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
-      [row.status === 'queued', () => 'В очереди'],
+      [row.status === 'queued', () => (row.awaitsDisk ? 'Ждёт диска' : 'В очереди')],
       [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
       [isVideoPending, () => 'Собираю ролик…'],
       [row.textPending, () => (row.speakerCount ? 'Расшифрована не вся' : 'Ждёт расшифровки')],

@@ -20,8 +20,10 @@ const percent = (share) => (share || 0) * 100;
 // ---- jobs ----------------------------------------------------------------------------------
 
 const jobEvents = {
-  'job:queued'({ key, name, source, batch }) {
-    this.upsertJob(key, name, { status: 'queued', queuedFrom: source || null, ...(batch && { batchId: batch }) }, 'queued');
+  'job:queued'({ key, name, source, batch, awaits_disk: awaitsDisk }) {
+    this.upsertJob(key, name, {
+      status: 'queued', awaitsDisk, queuedFrom: source || null, ...(batch && { batchId: batch }),
+    }, 'queued');
   },
   'job:start'({ key, name }) {
     this.upsertJob(key, name, { status: 'processing', stage: 'loading' });
