@@ -20,6 +20,23 @@ models::PhraseTimes phrase_times() {
     return times;
 }
 
+bool is_gigaam(const ModelRow& row) {
+    return row.repo == models::kGigaamV4Id || row.repo == models::kGigaamV3Id;
+}
+
+// Without GigaAM the list says which model hears Russian best, and that the recommended one hears it, too.
+void praise_for_russian(std::vector<ModelRow>& rows) {
+    for (ModelRow& row : rows) {
+        const auto model = std::ranges::find(models::speech_models(), row.repo, &models::SpeechModel::id);
+        if (model != models::speech_models().end() && model->label_for_russian) {
+            row.label = model->label_for_russian;
+            row.praise = model->praise_for_russian;
+        } else if (row.recommended && row.vendor == "openai") {
+            row.praise = "Русский и ещё 98 языков";
+        }
+    }
+}
+
 }  // namespace
 
 std::vector<ModelRow> model_catalog() {
@@ -53,6 +70,7 @@ std::vector<ModelRow> model_catalog() {
         return (row.repo == models::kGigaamV3Id || models::model_place(row.repo).empty()) && !row.active &&
                !row.downloaded;
     });
+    if (std::ranges::none_of(rows, is_gigaam)) praise_for_russian(rows);
     return rows;
 }
 

@@ -83,6 +83,8 @@ struct SpeechModel {
     ModelOrigin origin;
     int rank;                   // by the quality of its text: 1 is the best
     double phrase_seconds = 0;  // a short phrase takes them on eight cores; 0: never long
+    // Told instead where no GigaAM can be had: this one hears Russian best then.
+    const char *label_for_russian = nullptr, *praise_for_russian = nullptr;
 };
 std::span<const SpeechModel> speech_models();  // those that every list offers
 std::vector<SpeechModel> speech_models_by_rank();

@@ -43,7 +43,10 @@ constexpr SpeechModel kOffered[] = {
      .speed = 1,
      .origin = {"openai", 1400},
      .rank = 4,
-     .phrase_seconds = 3.6},
+     .phrase_seconds = 3.6,
+     .label_for_russian = "Whisper large-v3-turbo — лучшее качество для русского. 99 языков, со знаками "
+                          "препинания. Медленнее остальных",
+     .praise_for_russian = "Лучший русский"},
     {.id = "whisper-small",
      .name = "Whisper small",
      .label = "Whisper small — 99 языков, со знаками препинания. Точнее base, быстрее large-v3-turbo",

@@ -42,6 +42,7 @@ public:
 
     std::span<char> file() const { return file_; }  // empty when it can't be read
     std::string_view with(std::string_view addition) const {
+        if (addition.size() > bytes_.size() - file_.size()) return {};
         std::ranges::copy(addition, bytes_.begin() + std::ssize(file_));
         return {bytes_.data(), file_.size() + addition.size()};
     }
@@ -99,7 +100,10 @@ std::string_view field(std::string_view message, std::initializer_list<uint64_t>
 }
 
 std::string nested(char tag, std::string_view content) {
-    return std::string{tag, static_cast<char>(content.size())}.append(content);
+    std::string written{tag};
+    size_t length = content.size();
+    for (; length > 127; length >>= 7) written += static_cast<char>(length | 128);
+    return (written += static_cast<char>(length)).append(content);
 }
 
 // Says that the graph takes the table as an input, too: 32-bit numbers in any rows and columns. Added to the
@@ -108,6 +112,48 @@ std::string table_as_input(std::string_view name) {
     const std::string shape = nested(0x0a, "\x12\x01m"sv) + nested(0x0a, "\x12\x01n"sv);
     const std::string type = nested(0x0a, "\x08\x01"s + nested(0x12, shape));
     return nested(0x3a, nested(0x5a, nested(0x0a, name) + nested(0x12, type)));
+}
+
+std::string node(std::string_view kind, std::initializer_list<std::string_view> inputs,
+                 std::string_view output, std::string_view more = {}) {
+    std::string content(more);
+    for (std::string_view input : inputs) content += nested(0x0a, input);
+    content += nested(0x12, output) + nested(0x22, kind);
+    return nested(0x3a, nested(0x0a, content));
+}
+
+// The last product of each layer has 256 steps for all states together. Some that hear silence are twenty
+// times as large as those that hear speech, which are left with a dozen steps. So each state is divided by
+// its own size before this product, and multiplied by it afterwards. Gives what to add to the file for that.
+std::string even_out(std::span<char> file) {
+    constexpr uint64_t kGraph = 7, kNode = 1, kInput = 1, kOutput = 2, kKind = 4, kVersion = 8;
+    constexpr uint64_t kNewAxes = 18;  // from this version on they are told in another way
+    std::string_view version = field({file.data(), file.size()}, {kVersion, 2});
+    if (read_number(version) >= kNewAxes) return {};
+    constexpr auto kRaw = "_output_quantized"sv;
+    const std::string of_each_state = nested(0x2a, nested(0x0a, "axes") + "\x40\x02\xa0\x01\x07");
+    const std::vector<Field> graph = fields_of(field({file.data(), file.size()}, {kGraph}));
+    auto maker_of = [&](std::string_view output) {
+        for (const Field& part : graph)
+            if (part.number == kNode && field(part.content, {kOutput}) == output) return part.content;
+        return std::string_view();
+    };
+    std::string added;
+    for (const Field& part : graph) {
+        if (part.number != kNode || field(part.content, {kKind}) != "MatMulInteger") continue;
+        const std::string_view raw = field(part.content, {kOutput});
+        if (!raw.contains("/fc2/") || !raw.ends_with(kRaw)) continue;
+        const std::string_view taken = field(maker_of(field(part.content, {kInput})), {kInput});
+        const std::string_view made = field(maker_of(raw.substr(0, raw.size() - kRaw.size())), {kOutput});
+        if (taken.empty() || made.empty()) continue;
+        const std::string states(taken), product(made), length = "length of " + states;
+        const std::string size = "size of " + states;  // never 0
+        for (std::string_view name : {taken, made})
+            file[static_cast<size_t>(name.data() - file.data())] = '|';
+        added += node("ReduceL2", {states}, length, of_each_state) + node("Softplus", {length}, size) +
+                 node("Div", {states, size}, taken) + node("Mul", {made, size}, product);
+    }
+    return added;
 }
 
 }  // namespace
@@ -141,11 +187,12 @@ Encoder::Positions Encoder::untie(std::span<char> file) {
 
 base::Result<Encoder> Encoder::open(const fs::path& file, bool accelerate) {
     if (!accelerate || !asr::accelerator_allowed()) {
-        constexpr size_t kRoom = 200;
+        constexpr size_t kRoom = 100'000;
         const Draft draft(file, kRoom);
         Positions positions = untie(draft.file());
         if (!positions.values.empty()) {
-            auto session = asr::make_session(draft.with(table_as_input(positions.name)));
+            auto session =
+                asr::make_session(draft.with(table_as_input(positions.name) + even_out(draft.file())));
             if (session) return Encoder(std::move(*session), std::move(positions));
             base::log_warn("{} слушает только по 30 с: {}", base::file_name(file), session.error().text);
         }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "asr/pieces.h"
 #include "asr/words.h"
@@ -43,17 +42,6 @@ std::vector<asr::Stretch> sentences_in(const Window& window) {
         sentences.push_back({begin, end});
     }
     return sentences;
-}
-
-// Whether the sound ends while somebody speaks.
-bool breaks_off(std::span<const float> samples) {
-    constexpr size_t kEnd = base::kSpeechRate / 8;  // longer than the silence within a word
-    constexpr float kQuiet = 0.1f;                  // of the usual level
-    auto power = [](std::span<const float> sound) {
-        return std::inner_product(sound.begin(), sound.end(), sound.begin(), 0.0f) /
-               static_cast<float>(sound.size());
-    };
-    return samples.size() > kEnd && power(samples.last(kEnd)) > kQuiet * kQuiet * power(samples);
 }
 
 float doubt_of(const Text& text) {
@@ -220,7 +208,6 @@ base::Result<Segments> Listener::hear_shares(std::span<const Share> shares, cons
 base::Result<Segments> Listener::words_in(Heard& heard, const Window& window, const RunStopper& stopper) {
     constexpr float kLeftOut = 1;  // seconds
     Text& text = heard.text;
-    if (breaks_off(window.samples)) writer_.leave_out_guesses(text);
     // Of a "No." by itself the model doubts the time and the mark, which are most of the text.
     if (heard.unproven && doubt_of(text) > 1 && guessed_first_word(text)) return Segments();
     if (!has_words(tokens_.text(text.tokens))) return Segments();

@@ -41,7 +41,7 @@ float chance_of(std::span<const float> scores, int64_t token) {
 }
 
 Writer::Writer(const Model& model, const Tokens& tokens, const Special& special)
-    : model_(model), tokens_(tokens), special_(special) {
+    : model_(model), special_(special) {
     for (int64_t token = 0; token < special_.end; ++token)
         barred_.push_back(marks_sound(tokens.text({&token, 1})));
 }
@@ -67,31 +67,6 @@ base::Result<> Writer::write_down(std::vector<Text>& texts, const asr::Tensor& s
         scores = model_.read_on(next, states, memory, stopper);
     }
     return base::pass(scores);
-}
-
-void Writer::leave_out_guesses(Text& text) const {
-    constexpr float kGuess = 0.4f;
-    constexpr int kLastWords = 6;  // further back it goes only while it was mostly guessing
-    auto is_word = [&](size_t i) { return !special_.is_time(text.tokens[i]); };
-    size_t end = text.tokens.size();
-    while (end > 0 && !is_word(end - 1)) --end;
-    size_t keep = end;
-    int words = 0, guesses = 0;
-    // The first word of a sentence is never sure.
-    for (size_t i = end;
-         i-- > 1 && (words < kLastWords || 2 * guesses >= words) && is_word(i) && is_word(i - 1);) {
-        if (!tokens_.text({&text.tokens[i], 1}).starts_with(' ')) continue;
-        ++words;
-        if (text.chances[i] >= kGuess) continue;
-        ++guesses;
-        keep = i;
-    }
-    auto erase = [&](auto& values) {
-        values.erase(values.begin() + static_cast<ptrdiff_t>(keep),
-                     values.begin() + static_cast<ptrdiff_t>(end));
-    };
-    erase(text.tokens);
-    erase(text.chances);
 }
 
 int64_t Writer::next_token(std::span<const float> scores, Text& text) const {

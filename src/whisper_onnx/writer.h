@@ -27,16 +27,11 @@ public:
     base::Result<> write_down(std::vector<Text>& texts, const asr::Tensor& states, Memory& memory,
                               const asr::RunStopper& stopper) const;
 
-    // Where the sound breaks off the model completes the sentence from memory. Takes back the last words from
-    // the first one on that it wasn't sure of.
-    void leave_out_guesses(Text& text) const;
-
 private:
     int64_t next_token(std::span<const float> scores, Text& text) const;
     asr::Stretch next_times(std::span<const int64_t> tokens) const;
 
     const Model& model_;
-    const Tokens& tokens_;
     const Special& special_;
     std::vector<char> barred_;  // by token: stands for a sound
 };

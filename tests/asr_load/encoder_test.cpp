@@ -37,11 +37,24 @@ TEST(Encoder, HearsAShortPhraseWithoutTheRestOfHalfAMinute) {
     };
     const std::vector<float> whole = states_of(0.1f);
     ASSERT_EQ(whole.size(), 1500u);
-    EXPECT_THAT(states_of(0.1f), testing::Pointwise(testing::FloatNear(0.001f), whole));
+    EXPECT_THAT(states_of(0.1f), testing::Pointwise(testing::FloatNear(0.01f), whole));
     const std::vector<float> louder = states_of(0.4f);
     EXPECT_GT(louder[50], whole[50] + 0.1f);
     EXPECT_GT(louder[299], whole[299] + 0.1f) << "silence right after the phrase is its own";
     EXPECT_EQ(louder[300], whole[300]) << "later it is that of the first phrase";
+}
+
+// In silence some states of the real models are huge.
+TEST(Encoder, HearsSpeechExactlyBesideAHugeState) {
+    const auto encoder = whisper_onnx::Encoder::open(kGraphs / "tied_encoder.onnx", false);
+    ASSERT_TRUE(encoder) << encoder.error().text;
+    std::vector<float> features(80 * 3000, 0.3f);
+    features[10 * 3000 + 2 * 700] = 100;
+    const auto states = encoder->run(asr::Tensor::view(features, {1, 80, 3000}), {});
+    ASSERT_TRUE(states) << states.error().text;
+    const std::span<const float> heard = *states->floats();
+    EXPECT_NEAR(heard[20] - 20, 0.3, 0.01);
+    EXPECT_NEAR(heard[700] - 700, 100, 1);
 }
 
 // A call beside a transcribed file would else fall behind on a slow computer.

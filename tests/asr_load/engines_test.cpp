@@ -83,8 +83,10 @@ TEST_F(Engines, LevelsBecomeTimedWords) {
         {kWhisper, {{26, 16000}, {2, 16000}}, ""},
         // An unsure beginning is heard once more, a little later in each second: there the word is clear.
         {kWhisper, {{26, 9600}, {1, 6400}, {2, 16000}}, "привет 0.00-1.27, мир 1.27-2.00"},
-        // Where the sound breaks off, the model guesses how the sentence ends.
-        {kWhisper, {{1, 16000}, {26, 16000}}, "привет 0.00-2.00"},
+        // Who lets go of the key with his last word keeps the end of his sentence, unsure or not.
+        {kWhisper,
+         {{1, 16000}, {26, 16000}, {2, 16000}},
+         "привет 0.00-1.00, субтитров 1.00-2.43, мир 2.43-3.00"},
         {kWhisper, {{1, 16000}, {26, 16000}, {0, 16000}}, "привет 0.00-0.91, субтитров 0.91-2.21"},
         {kWhisper, {{25, 16000}, {2, 16000}}, "субтитры 0.00-1.38, мир 1.38-2.00"},
         {kWhisper, {{0, 480000}, {1, 16000}}, "привет 29.76-31.00"},

@@ -50,6 +50,7 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
     const base::Json small = bench::row_json(bench::model_catalog()[4]);
     EXPECT_EQ(base::Json({small["name"], small["praise"], small["speed"]}),
               base::Json({"Whisper small", "Для диктовки и созвонов", 2}));
+    EXPECT_EQ(bench::model_catalog()[3].praise, "Лучший английский");
 
     std::filesystem::remove_all(data / "models");  // those without a place are then left out
     set("model.custom_models",
@@ -66,6 +67,11 @@ TEST_F(Bench, CatalogueShowsBuiltInOwnAndActiveModels) {
               "user/MyWhisper-small (своя) openai 0\n"
               "user/GigaAM-Test (своя)  0\n"
               "*other/model (своя)  0\n");
+    // Without GigaAM a Russian reader still learns which one is his.
+    const std::vector<bench::ModelRow> whispers = bench::model_catalog();
+    EXPECT_EQ(whispers[0].praise, "Лучший русский");
+    EXPECT_THAT(whispers[0].label, testing::HasSubstr("лучшее качество для русского"));
+    EXPECT_EQ(whispers[1].praise, "Русский и ещё 98 языков") << "the recommended one";
 }
 
 TEST_F(Bench, MeasuresEachModelAndKeepsTheResults) {

@@ -284,7 +284,15 @@ def write_whisper(folder):
     places = struct.pack('<1500f', *range(1500))
     g.constants.append(helper.make_tensor('embed_positions.weight', F32, [1500, 1], places, raw=True))
     band = g.cut(g.cut('input_features', 1, 10, 11), 2, 0, step=2)
-    g('Add', g('Transpose', band, perm=[0, 2, 1]), 'embed_positions.weight', out='last_hidden_state')
+    # Before that a layer's last product, by one, as the tool writes it that makes 8 bits of a model.
+    states, product = '/Transpose_output_0', '/layers.0/fc2/MatMul_output_0'
+    g('Transpose', band, perm=[0, 2, 1], out=states)
+    quantized = [states + part for part in ('_quantized', '_scale', '_zero_point')]
+    g.nodes.append(helper.make_node('DynamicQuantizeLinear', [states], quantized))
+    one, nothing = g.constant([1], TensorProto.INT8, [1, 1]), g.constant(0, TensorProto.INT8, [])
+    g('MatMulInteger', quantized[0], one, quantized[2], nothing, out=product + '_output_quantized')
+    g('Mul', g.cast(product + '_output_quantized', F32), quantized[1], out=product)
+    g('Add', product, 'embed_positions.weight', out='last_hidden_state')
     g.save(f'{folder}/onnx/tied_encoder.onnx', [('input_features', F32, ['w', 80, 3000])],
            [('last_hidden_state', F32, ['w', 1500, 1])])
 

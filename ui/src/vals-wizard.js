@@ -84,8 +84,7 @@ const asrOptions = (app, chosen, best = recommendedOf(app.state)) => [...app.sta
   .sort((a, b) => (b === best) - (a === best))
   .map((entry) => ({
     repo: entry.repo, label: shortLabelFromEntry(entry), recommended: entry === best, speed: entry.speed || 0,
-    // Where it is the best, there is no better one for Russian.
-    note: (entry === best && entry.vendor === 'openai' && 'Русский и ещё 98 языков') || entry.praise || modelRemark(entry),
+    note: entry.praise || modelRemark(entry),
     logo: entry.vendor ? `./logos/${entry.vendor}.svg` : '',
     size: entry.downloaded ? 'скачана' : onbSize(entry.size_mb), picked: entry === chosen, onClick: () => app.onbPickModel(entry.repo),
   }));
