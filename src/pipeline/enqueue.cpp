@@ -250,8 +250,9 @@ void resume_jobs_at_start(AppState& state) {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
             const bool answers = disk_answers(state, job.path);
             if (!answers || !is_disk_there(job.path))
-                state.queue.set_aside(fs::path(job.path).parent_path(),
-                                      [path = job.path] { wait_for_disk(path); });
+                state.queue.set_aside(
+                    fs::path(job.path).parent_path(), [path = job.path] { wait_for_disk(path); },
+                    [&state](const QueuedJob& waiting) { announce(state, waiting, "resume"); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
             else if (!has_begun && !job.may_replace && hold_if_needed(state, job.path, job.action))
                 continue;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 namespace pipeline {
 
@@ -77,13 +78,16 @@ bool JobQueue::answers(const std::string& path, const std::function<void()>& loo
     return changed_.wait_until(lock, end, [&] { return !asked_.contains(folder); });
 }
 
-void JobQueue::set_aside(const std::filesystem::path& folder, const std::function<void()>& wait) {
+void JobQueue::set_aside(const std::filesystem::path& folder, const std::function<void()>& wait,
+                         const std::function<void(const QueuedJob&)>& announce) {
     std::lock_guard lock(mutex_);
     if (!set_aside_.insert(folder).second) return;
-    base::run_on_pool([this, folder, wait] {
+    base::run_on_pool([this, folder, wait, announce] {
         base::run_guarded("kv-pool", wait);
         std::lock_guard lock(mutex_);
         set_aside_.erase(folder);
+        for (QueuedJob& job : waiting_)
+            if (std::exchange(job.awaits_disk, is_set_aside_locked(job)) && !job.awaits_disk) announce(job);
         changed_.notify_all();
     });
 }
@@ -104,7 +108,6 @@ const QueuedJob* JobQueue::next_locked() const {
 JobQueue::Snapshot JobQueue::snapshot() const {
     std::lock_guard lock(mutex_);
     Snapshot now{.running = {}, .waiting = {waiting_.begin(), waiting_.end()}};
-    for (QueuedJob& job : now.waiting) job.awaits_disk = is_set_aside_locked(job);
     if (running_) now.running = running_->job;
     return now;
 }

@@ -31,7 +31,7 @@ struct QueuedJob {
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
     bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue, as is this:
-    bool awaits_disk = false;      // when it was added or last asked about
+    bool awaits_disk = false;
 };
 
 // The files that wait and the one that is worked on. From any thread; only `answers` waits for files, and not
@@ -58,7 +58,9 @@ public:
     bool answers(const std::string& path, const std::function<void()>& look,
                  std::chrono::seconds patience = kPatience);
     // The folder's jobs can't begin before the wait has ended, on a thread apart. Others may ask about it.
-    void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait);
+    // Those that are added meanwhile are announced once more when it has.
+    void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait,
+                   const std::function<void(const QueuedJob&)>& announce);
 
     struct Snapshot {
         std::optional<QueuedJob> running;

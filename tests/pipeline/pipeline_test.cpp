@@ -357,6 +357,10 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     write(data / "queue.json", list.dump());
     write(data / "compressing.json", fmt::format(R"([{{"src":"{}","part":"","height":720}}])", broken));
     const auto is_listed = [&](const std::string& path) { return read(data / "queue.json").contains(path); };
+    const auto has_disk = std::make_shared<std::atomic<bool>>(false);
+    state.emit = [=](const std::string& event, const base::Json& payload) {
+        if (event == "job:queued" && payload["key"] == away) *has_disk = !payload.contains("awaits_disk");
+    };
     resume_jobs_at_start(state);
     resume_compressions_at_start(state);
     EXPECT_TRUE(state.held.contains(gone) && is_listed(gone));
@@ -370,8 +374,10 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     EXPECT_TRUE(state.queue.holds(away));
     EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits_disk", false), true);
     EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
+    EXPECT_FALSE(*has_disk);
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
+    EXPECT_TRUE(*has_disk) << "others may still be before it";
 }
 
 TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {

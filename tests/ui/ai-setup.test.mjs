@@ -216,6 +216,12 @@ test('a tick chooses while nobody answers, a look never does, and the way back t
   assert.deepEqual(await tick('small'), [['ai.model', 'small'], ['ai.provider', 'proxyapi']]);
   await page.getByRole('button', { name: 'Модель: small' }).waitFor();
   assert.deepEqual(await tick('large'), []);
+  await page.evaluate(() => app.enableAi(false));
+  await written();
+  await tick('large');
+  assert.deepEqual(await tick('large'), [], 'who has switched the assistant off ticks for later');
+  await page.evaluate(() => app.enableAi(true));
+  await written();
 
   assert.equal(await page.evaluate(async () => {
     app.setAiModel('own', 'ollama');

@@ -569,6 +569,9 @@ test('a name is given to one line by its list, to many by dragging', () => withR
     app.commitSpeakerName(app.state.activeJobId, 2, 'Ян');
   });
   assert.deepEqual([await back(), await known(), (await voice()).name], ['22220-110-1', [NAMES[0], NAMES[2], 'Спикер 4'], 'Ян'], 'it is still being heard');
+  // Whoever else is named meanwhile has his number and his name of now.
+  await page.evaluate(() => { app.backend.renameSpeakerCommit(app.activeJob(), 0, 'Анна'); });
+  assert.equal((await voice()).name, 'Анна');
   await page.evaluate(() => window.heard(0));
   await page.waitForFunction(() => fake.named('rename_speaker').at(-1).name === 'Спикер 4');
   assert.deepEqual([await back(), await known()], ['333301201', [...NAMES, 'Спикер 4']]);

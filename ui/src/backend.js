@@ -34,7 +34,7 @@ export class Backend {
     this._headSyncAt = 0;
     this._searches = 0;
     this._historyWrites = new Map();
-    this._voiceTold = Promise.resolve();
+    this._voicesTold = new Map();
     this._dragsFiles = false;
     this._scansEnded = 0;
     addMethods(this, METHODS);

@@ -68,7 +68,8 @@ export const aiModels = {
       refused = !isMarked && marked.length >= PICKED_MAX;
       if (refused) return null;
       next = isMarked ? marked.filter((id) => id !== model) : [...marked, model];
-      connects = !isMarked && !aiReady({ ai });
+      // Who has switched the assistant off leaves somebody who would answer.
+      connects = !isMarked && !aiReady({ ai: { ...ai, enabled: true } });
       return { ai: withMarked(ai, provider, next) };
     });
     if (refused) {

@@ -118,10 +118,13 @@ export const recordMethods = {
     const voice = String(name || '').trim();
     if (!row || !voice) return;
     let count;
-    // One by one: a voice may have to be heard first, and its name be taken back meanwhile.
-    const told = this._voiceTold.catch(() => {})
-      .then(() => this.invoke('rename_speaker', { file: recordId(row), speaker: index, name: voice }));
-    this._voiceTold = told;
+    const file = recordId(row);
+    // A voice may have to be heard first, and its name be taken back meanwhile. Others don't wait: the program has to know by which
+    // number and name they go now.
+    const whose = `${file}#${index}`;
+    const told = Promise.resolve(this._voicesTold.get(whose)).catch(() => {})
+      .then(() => this.invoke('rename_speaker', { file, speaker: index, name: voice }));
+    this._voicesTold.set(whose, told);
     try {
       count = await told;
     } catch (error) {
