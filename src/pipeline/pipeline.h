@@ -135,7 +135,8 @@ struct AppState {
     RecentFiles<Recognised> recognised;
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
-    RecentFiles<bool> unsaved_edits;  // the disk refused them: only the page has them
+    RecentFiles<std::string> found_names;  // before the user gave others, by "record#speaker"
+    RecentFiles<bool> unsaved_edits;       // the disk refused them: only the page has them
     SavedVoices voices;
     youtube::LinkJobs links;
     std::atomic<uint64_t> watcher_generation = 0;

@@ -49,13 +49,13 @@ bool was_given(SavedVoices& voices, const std::string& record, std::string_view 
 // Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
 // blur the voice of whoever has that name.
 base::Result<> save_voice(SavedVoices& voices, const std::string& record, const diar::Embedding& voice,
-                          const std::string& before, const std::string& name) {
+                          const std::string& before, const std::string& name, bool is_learnt) {
     const bool was_mistaken = !same_name(before, name) && was_given(voices, record, before);
-    if (diar::is_anybody(name) && !was_mistaken) return {};
+    if (!is_learnt && !was_mistaken) return {};
     return change_voices(voices, [&](diar::Db& db) -> base::Result<> {
         if (was_mistaken) diar::take_back_voice(db, before, voice, record);
         if (before != name && same_name(before, name)) diar::rename_voice(db, before, name);
-        if (!diar::is_anybody(name)) diar::add_voice(db, name, voice, record);
+        if (is_learnt) diar::add_voice(db, name, voice, record);
         return {};
     });
 }
@@ -289,14 +289,20 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
     if (!record) return base::fail("запись не найдена в истории");
     const std::string id = base::json_string(*record, record_files::kRecordId);
     const std::string before = name_before(state, *record, speaker, *name);
-    if (!diar::is_anybody(*name) || was_given(state.voices, id, before)) {
+    const bool was_learnt = was_given(state.voices, id, before);
+    // He may get back what the program called him, by Ctrl+Z for one: that tells nothing about the voice.
+    const std::string whose = fmt::format("{}#{}", id, speaker);
+    if (!was_learnt && before != *name) state.found_names.put(whose, before);
+    const auto found = state.found_names.get(whose);
+    const bool is_learnt = !diar::is_anybody(*name) && !(found && *found == *name);
+    if (is_learnt || was_learnt) {
         auto voice = voice_of(state, *record, speaker);
         if (!voice) return base::pass(voice);
         const auto now = record_files::load_transcript(id);
         const std::string called = now ? name_of(names_in(*now), speaker) : before;
         if (called != before && called != *name)
             return 0;  // he has got another name while his voice was looked for
-        if (auto saved = save_voice(state.voices, id, *voice, before, *name); !saved)
+        if (auto saved = save_voice(state.voices, id, *voice, before, *name, is_learnt); !saved)
             return base::pass(saved);
     }
     auto changed = change_names(state, id, [&](std::vector<std::string>& now) {

@@ -112,6 +112,12 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
     EXPECT_EQ(*rename_saved_speaker(state, "Анна", "Артем", false), std::nullopt) << "the user is asked";
 
+    // Ctrl+Z gives the name back that the program had found, and teaches nothing.
+    const std::string f = record("f.wav", {"Вы", "Нина"}, {kAnna, kOleg});
+    for (const char* text : {"Пётр", "Вы", "Пётр", "Вы"}) name(f, 0, text);
+    for (const char* text : {"Олег", "Нина"}) name(f, 1, text);
+    EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
+
     // Where the user gave the name himself it was no mistake, however odd the voice.
     const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
     for (const std::string& file : {c, d}) name(file, 0, "Анна");
