@@ -215,6 +215,21 @@ TEST(Files, AConverterReadsNothingThatComesAfterItsStart) {
     fs::remove_all(folder);
 }
 
+TEST(Files, ANameStaysTheUsersWhenNoLinkCanBeMade) {
+    const fs::path folder = *user_temp_dir() / ("full-" + random_hex(4)), file = folder / "слова";
+    ASSERT_TRUE(write_atomic(file, "слова"));
+    const std::string before = getenv("TMPDIR") ? getenv("TMPDIR") : "/tmp";
+    setenv("TMPDIR", folder.c_str(), 1);
+    ASSERT_TRUE(write_atomic(*user_temp_dir() / "files", "no folder"));
+    std::vector<std::string> arguments = {"-i", "file:" + file.native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    setenv("TMPDIR", before.c_str(), 1);
+    EXPECT_FALSE(arguments[1].contains("слова"));
+    EXPECT_EQ(read_file(arguments[1].substr(5)).value_or(""), "слова");
+    fs::remove_all(folder);
+}
+
 TEST(Files, AFileThatIsReplacedWhileItsChildStartsKeepsItsName) {
     const fs::path file = *user_temp_dir() / ("state-" + random_hex(4));
     ASSERT_TRUE(write_atomic(file, "old"));
