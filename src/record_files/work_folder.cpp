@@ -207,9 +207,9 @@ base::Result<fs::path> place(const fs::path& part, const std::function<base::Res
             if (auto copied = copy_in_blocks(whole, file, placing.cancel); !copied) return base::pass(copied);
             continue;
         }
-        if (problem == EEXIST) continue;
+        if (problem == EEXIST && !placing.replaces) continue;
         if (problem != 0) return base::system_failure(problem);
-        if (!base::flush_moved(file, *target)) return base::system_failure();
+        if (!base::flush_moved(file, *target) && !placing.sources_stay) return base::system_failure();
         return target;
     }
 }

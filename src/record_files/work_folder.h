@@ -38,6 +38,7 @@ void remove_abandoned_work();  // at start; may wait for disks
 struct Placing {
     bool replaces = false;         // what has the name already
     base::CancelFlag cancel = {};  // of a copy to another disk
+    bool sources_stay = false;     // so a folder that can't be flushed is no failure
 };
 
 // Gives what is whole its name, on the disk, too. Another one is asked for when somebody has just taken it.
