@@ -77,6 +77,12 @@ TEST_F(WorkFolders, OnADriveWithoutRightsLieAmongOurFiles) {
     EXPECT_THAT(base::entries_of(data), ElementsAre(data / "unfinished"));
 }
 
+TEST_F(WorkFolders, LieOnADriveThatOthersMayOnlyRead) {
+    const DriveWithoutRights drive(0755);
+    const auto work = WorkFolder::make(drive.folder);
+    EXPECT_EQ(base::entries_of(drive.folder).size(), 1u);
+}
+
 bool is_odd_drive = false;
 
 }  // namespace
