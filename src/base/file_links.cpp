@@ -33,16 +33,16 @@ void FileLinks::replace_files(std::vector<std::string>& arguments) {
     for (std::string& argument : arguments) {
         const bool is_read = std::exchange(is_next_read, argument == "-i");
         if (!argument.starts_with(kScheme) || !argument.substr(kScheme.size()).starts_with('/')) continue;
-        auto parent = user_temp_dir();
-        if (!parent || !make_private_folder(*parent / "files")) return;
-        [[maybe_unused]] static const bool cleared = (remove_leavings(*parent / "files", ""), true);
+        const fs::path folder = user_temp_dir().value_or("/dev/null") / "files";
+        (void)make_private_folder(folder);  // without it no link can be made, as on a full disk
+        [[maybe_unused]] static const bool cleared = (remove_leavings(folder, ""), true);
         const fs::path file = argument.substr(kScheme.size());
-        const fs::path link = *parent / "files" / unique_temp_name(usual_extension(file));
+        const fs::path link = folder / unique_temp_name(usual_extension(file));
         // What is there already is this file, whatever another person puts in its place. What we refuse to
         // open, the child doesn't find, nor what comes only now, unless it makes that itself.
         Fd found = find_file(file);
         const fs::path target = found ? path_of(found) : file;
-        std::error_code error;  // of a full disk, say
+        std::error_code error;
         if (found || (errno != EPERM && !is_read)) fs::create_symlink(target, link, error);
         links_.push_back(link);
         found_.push_back(std::move(found));

@@ -4,6 +4,7 @@
 #include <limits.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -32,14 +33,13 @@ Result<fs::path> make_folder_of_user(const fs::path& folder) {
 
 // Laid by the user or the system. Windows' drives and shares show all links as the user's own, but where
 // others may write, they may be anybody's.
-bool is_trusted(const struct stat& link, const struct statfs& disk, int folder) {
+bool is_trusted(const struct stat& link, const struct statfs& disk, const Fd& folder) {
     constexpr uint32_t kNtfs = 0x7366746e;
     constexpr uint32_t kWithoutOwners[] = {FUSE_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
                                            SMB2_SUPER_MAGIC, kNtfs};
     if (link.st_uid != ::getuid() && is_person(link.st_uid)) return false;
-    struct stat beside {};
     return std::ranges::count(kWithoutOwners, static_cast<uint32_t>(disk.f_type)) == 0 ||
-           (::fstatat(folder, ".", &beside, 0) == 0 && (beside.st_mode & 0022) == 0);
+           keeps_others_from_writing(folder);
 }
 
 }  // namespace
@@ -87,30 +87,31 @@ Fd find(const fs::path& path) {
         for (auto step = way.end(); step != way.begin();) ahead.push_back(*--step);
     };
     go(path);
-    Fd here;
+    Fd here(::open(path.is_absolute() ? "/" : ".", O_PATH | O_CLOEXEC));
     struct stat status {};
     std::vector<struct stat> doubtful;  // links
     for (int links = 0; !ahead.empty();) {
         const fs::path step = std::move(ahead.back());
         ahead.pop_back();
         if (step.empty()) continue;  // behind the last slash
-        const int from = here ? here.get() : AT_FDCWD;
         auto open_step = [&](int flags) {
-            return Fd(::openat(from, step.c_str(), O_PATH | O_CLOEXEC | flags));
+            return Fd(::openat(here.get(), step.c_str(), O_PATH | O_CLOEXEC | flags));
         };
         // Some drives are mounted when somebody asks for their folder, and only then.
         Fd next = open_step(O_NOFOLLOW | O_DIRECTORY);
         if (!next) next = open_step(O_NOFOLLOW);
         if (!next || ::fstat(next.get(), &status) != 0) return {};
         if (S_ISLNK(status.st_mode)) {
+            // Of its folder: asked about the link, a drive that shows another folder follows it, and waits
+            // for itself for ever when it leads back.
             struct statfs disk {};
-            if (::fstatfs(next.get(), &disk) != 0) return {};
+            if (::fstatfs(here.get(), &disk) != 0) return {};
             if (disk.f_type != PROC_SUPER_MAGIC) {
                 char target[PATH_MAX];
                 const ssize_t length = ::readlinkat(next.get(), "", target, sizeof target);
                 if (length < 0) return {};
                 if (++links > kMostLinks) return errno = ELOOP, Fd();
-                if (!is_trusted(status, disk, from)) doubtful.push_back(status);
+                if (!is_trusted(status, disk, here)) doubtful.push_back(status);
                 go(std::string(target, static_cast<size_t>(length)));
                 continue;
             }
@@ -119,7 +120,6 @@ Fd find(const fs::path& path) {
         }
         here = std::move(next);
     }
-    if (!here) return errno = ENOENT, Fd();
     // Who has laid one may lead us to his own files, and nobody knows who to others of the same drive.
     for (const struct stat& link : doubtful)
         if (link.st_uid != status.st_uid || (link.st_uid == ::getuid() && link.st_dev != status.st_dev))
@@ -142,6 +142,20 @@ Fd open_file(const fs::path& file) {
 
 fs::path path_of(const Fd& opened) {
     return fmt::format("/proc/{}/fd/{}", ::getpid(), opened.get());
+}
+
+bool keeps_others_from_writing(const Fd& folder) {
+    struct stat status {};
+    if (::fstat(folder.get(), &status) != 0) return false;
+    const bool has_own_group = status.st_gid == ::getuid();  // as most systems number them
+    if ((status.st_mode & (has_own_group ? 0002 : 0022)) != 0) return false;
+    const std::string drive = fmt::format(" {}:{} ", major(status.st_dev), minor(status.st_dev));
+    const std::string mounts = read_file("/proc/self/mountinfo").value_or("");
+    return std::ranges::none_of(split(mounts, "\n"), [&](std::string_view mount) {
+        return mount.contains(drive) &&
+               (mount.contains(",noperm") ||
+                (mount.contains(",allow_other") && !mount.contains(",default_permissions")));
+    });
 }
 
 bool is_person(uint32_t account) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -47,8 +48,8 @@ base::Result<> follow_file(const fs::path& file, const std::string& from, const 
     return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
 }
 
-// The chosen folders, and what is settled in the watched one: else all that lies there would be new. False
-// when something couldn't be written.
+// The chosen folders, what is settled in the watched one, as else all that lies there would be new, and where
+// a killed run has left unfinished work. False when something couldn't be written.
 bool follow_settings(const std::string& from, const std::string& to) {
     const Json before = config::load();
     Json settings = before;
@@ -56,6 +57,9 @@ bool follow_settings(const std::string& from, const std::string& to) {
     base::Result<> written = settings == before ? base::Result<>() : config::save(settings);
     for (const char* name : {"watched.json", "queue.json", "compressing.json"})
         if (written) written = follow_file(config::data_dir() / name, from, to);
+    for (const fs::path& note : base::entries_of(config::data_dir() / "unfinished"))
+        if (auto place = base::read_file(note).value_or(""); written && place.starts_with(from + '/'))
+            written = base::write_atomic(note, to + place.substr(from.size()));
     if (!written) base::log_warn("настройки не переехали: {}", written.error().text);
     return written.has_value();
 }

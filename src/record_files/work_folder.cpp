@@ -49,9 +49,10 @@ bool has_owner_of(const base::Fd& folder, const base::Fd& mark) {
            of_folder.st_uid == of_mark.st_uid;
 }
 
-bool is_private(const base::Fd& folder) {
+bool is_only_ours(const base::Fd& folder) {
     struct stat status {};
-    return ::fstat(folder.get(), &status) == 0 && status.st_uid == ::getuid() && (status.st_mode & 0077) == 0;
+    return ::fstat(folder.get(), &status) == 0 && status.st_uid == ::getuid() &&
+           base::keeps_others_from_writing(folder);
 }
 
 bool is_gone(const base::Fd& folder) {
@@ -89,7 +90,7 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent, bool may_be_op
     (void)base::write_atomic(made.note_, place.native());
     if (::mkdir(place.c_str(), 0700) != 0) return base::system_failure();
     base::Fd folder = open_folder(place);
-    if (!may_be_open && !is_private(folder)) {
+    if (!may_be_open && !is_only_ours(folder)) {
         ::rmdir(place.c_str());
         return make(config::data_dir(), true);
     }
@@ -207,9 +208,9 @@ base::Result<fs::path> place(const fs::path& part, const std::function<base::Res
             if (auto copied = copy_in_blocks(whole, file, placing.cancel); !copied) return base::pass(copied);
             continue;
         }
-        if (problem == EEXIST) continue;
+        if (problem == EEXIST && !placing.replaces) continue;
         if (problem != 0) return base::system_failure(problem);
-        if (!base::flush_moved(file, *target)) return base::system_failure();
+        if (!base::flush_moved(file, *target) && !placing.sources_stay) return base::system_failure();
         return target;
     }
 }

@@ -4,9 +4,11 @@
 #include <limits>
 
 #include "base/log.h"
+#include "config/config.h"
 #include "models/models.h"
 #include "platform/machine.h"
 #include "record_files/record_files.h"
+#include "record_files/work_folder.h"
 #include "screenrec/camera_track.h"
 #include "screenrec/encoders.h"
 #include "screenrec/screen_track.h"
@@ -305,11 +307,23 @@ private:
         return std::numeric_limits<double>::infinity();
     }
 
-    // What has been recorded is written to the recordings folder once more at the end.
+    // Where the recordings' drive lets others write, the video is made among our own files.
+    bool is_made_at_home() {
+        if (!made_at_home_) {
+            auto work = record_files::WorkFolder::make(plan_.target.parent_path());
+            std::error_code unknown;
+            made_at_home_ = work && fs::equivalent(work->path() / "..", config::data_dir(), unknown);
+        }
+        return *made_at_home_;
+    }
+
+    // What has been recorded is written once more at the end: where the video is made and where it will lie.
     void watch_disk() {
-        const double recordings =
-            minutes_left(free_bytes(plan_.target) - static_cast<double>(recorded_bytes()), plan_.preset);
-        const double app = minutes_left(free_bytes(plan_.base), plan_.preset);
+        const auto recorded = static_cast<double>(recorded_bytes());
+        const double recordings = minutes_left(free_bytes(plan_.target) - recorded, plan_.preset);
+        const double free_at_home = free_bytes(plan_.base);
+        double app = minutes_left(free_at_home - recorded, plan_.preset);
+        if (app < kFewMinutes && !is_made_at_home()) app = minutes_left(free_at_home, plan_.preset);
         const double minutes = std::min(recordings, app);
         const Volume volume = app < recordings ? Volume::app : Volume::recordings;
         if (minutes <= 0) {
@@ -411,6 +425,7 @@ private:
     bool display_gone_ = false;
     bool stands_still_ = false;  // the last start failed, and is tried again
     bool told_low_disk_ = false, told_unknown_room_ = false;
+    std::optional<bool> made_at_home_;
     int64_t next_slow_check_ = 0;
     std::optional<Instant> stopped_itself_at_;
     std::atomic<bool> wants_stop_ = false;

@@ -129,7 +129,8 @@ Result<fs::path> place_result(const fs::path& result, const Destination& destina
         if (target) note_output(*target);
         return target;
     };
-    auto placed = record_files::place(result, next_name, {destination.replaces, cancel});
+    auto placed = record_files::place(
+        result, next_name, {.replaces = destination.replaces, .cancel = cancel, .sources_stay = true});
     if (placed || placed.error().cancelled()) return placed;
     base::log_warn("выгрузка: итог не перенёсся в папку выгрузок: {}", placed.error().text);
     if (placed.error().too_large())

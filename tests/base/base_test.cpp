@@ -1,11 +1,14 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 
+#include <cstdarg>
 #include <fstream>
 
 #include "base/disk.h"
@@ -142,13 +145,26 @@ TEST(Files, LinksOfOtherPeopleLeadNobodyToTheUsersFiles) {
 
 namespace {
 bool drives_know_owners = true;
-}
+fs::path mounts;  // in place of the system's list
+}  // namespace
 
 // The system's, in this program.
 extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
+    struct stat status {};
+    EXPECT_FALSE(::fstat(file, &status) == 0 && S_ISLNK(status.st_mode))
+        << "a drive that shows another folder may follow it to itself";
     const long failed = ::syscall(SYS_fstatfs, file, disk);
     if (!drives_know_owners && disk->f_type != PROC_SUPER_MAGIC) disk->f_type = FUSE_SUPER_MAGIC;
     return static_cast<int>(failed);
+}
+
+extern "C" int openat(int folder, const char* name, int flags, ...) {
+    va_list rest;
+    va_start(rest, flags);
+    const mode_t rights = (flags & O_CREAT) != 0 ? va_arg(rest, mode_t) : 0;
+    va_end(rest);
+    const bool is_list = !mounts.empty() && name == std::string_view("mountinfo");
+    return static_cast<int>(::syscall(SYS_openat, folder, is_list ? mounts.c_str() : name, flags, rights));
 }
 
 TEST(Files, ALinkThatMayBeAnybodysLeadsOnlyToItsOwnDrive) {
@@ -158,14 +174,29 @@ TEST(Files, ALinkThatMayBeAnybodysLeadsOnlyToItsOwnDrive) {
     ASSERT_TRUE(write_atomic(other, "личное"));
     fs::create_symlink("film", drive / "here");
     fs::create_symlink(other, drive / "elsewhere");
-    for (auto [knows_owners, rights, expected] :
-         {std::tuple(true, 0777, "личное"), {false, 0755, "личное"}, {false, 0777, ""}}) {
+    struct stat status {};
+    ASSERT_EQ(::stat(drive.c_str(), &status), 0);
+    const std::string list = fmt::format(
+        "53 32 0:0 / /mnt/other rw - fuse.sshfs host:/ rw,user_id=0,allow_other\n"
+        "54 32 {}:{} / /mnt/drive rw - fuse.sshfs host:/ rw,user_id=0",
+        major(status.st_dev), minor(status.st_dev));
+    const char* of_own_group = getuid() == getgid() ? "личное" : "";
+    for (auto [knows_owners, rights, options, expected] :
+         {std::tuple(true, 0777, "", "личное"),
+          {false, 0755, ",allow_other,default_permissions", "личное"},
+          {false, 0775, "", of_own_group},
+          {false, 0777, "", ""},
+          {false, 0700, ",allow_other", ""},
+          {false, 0700, ",noperm", ""}}) {
         drives_know_owners = knows_owners;
+        ASSERT_TRUE(write_atomic(drive / "mounts", list + options + "\n"));
+        mounts = drive / "mounts";
         ASSERT_EQ(::chmod(drive.c_str(), static_cast<mode_t>(rights)), 0);
         EXPECT_EQ(read_file(drive / "here").value_or(""), "общее");
-        EXPECT_EQ(read_file(drive / "elsewhere").value_or(""), expected) << knows_owners << rights;
+        EXPECT_EQ(read_file(drive / "elsewhere").value_or(""), expected) << knows_owners << rights << options;
     }
     drives_know_owners = true;
+    mounts.clear();
     fs::remove_all(drive);
     fs::remove(other);
 }
@@ -181,6 +212,21 @@ TEST(Files, AConverterReadsNothingThatComesAfterItsStart) {
     EXPECT_FALSE(std::ifstream(arguments[1].substr(5)));
     EXPECT_TRUE(std::ofstream(arguments[2].substr(5)));
     EXPECT_TRUE(fs::exists(folder / "made"));
+    fs::remove_all(folder);
+}
+
+TEST(Files, ANameStaysTheUsersWhenNoLinkCanBeMade) {
+    const fs::path folder = *user_temp_dir() / ("full-" + random_hex(4)), file = folder / "слова";
+    ASSERT_TRUE(write_atomic(file, "слова"));
+    const std::string before = getenv("TMPDIR") ? getenv("TMPDIR") : "/tmp";
+    setenv("TMPDIR", folder.c_str(), 1);
+    ASSERT_TRUE(write_atomic(*user_temp_dir() / "files", "no folder"));
+    std::vector<std::string> arguments = {"-i", "file:" + file.native()};
+    FileLinks links;
+    links.replace_files(arguments);
+    setenv("TMPDIR", before.c_str(), 1);
+    EXPECT_FALSE(arguments[1].contains("слова"));
+    EXPECT_EQ(read_file(arguments[1].substr(5)).value_or(""), "слова");
     fs::remove_all(folder);
 }
 

@@ -345,6 +345,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     for (const char* list : lists)
         write(data / list, Json({"/home/anna/Диктофон", std::string(300'000, 'a')}).dump());
     record_files::claim_copy(old_copy, old_key, "другой текст");
+    write(data / "unfinished/1-a", "/home/anna/Видео/.korvel-1-a");
     write(data / "data-folder.txt", old);
 
     for (const rlim_t room : {50'000ul, 150'000ul, 250'000ul, RLIM_INFINITY}) {
@@ -369,6 +370,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     for (const char* list : lists)
         EXPECT_EQ(record_files::read_json_or_none(data / list)->front(), (home / "Диктофон").native())
             << "all files there would be new";
+    EXPECT_EQ(read(data / "unfinished/1-a"), home / "Видео/.korvel-1-a");
     EXPECT_EQ(read(home / "a.exports.json"), hers) << "not one of ours";
 }
 

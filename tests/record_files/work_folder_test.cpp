@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/fanotify.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -74,6 +75,50 @@ TEST_F(WorkFolders, OnADriveWithoutRightsLieAmongOurFiles) {
     EXPECT_EQ(read(drive / "film 2"), "corrected");
     EXPECT_THAT(base::entries_of(drive), UnorderedElementsAre(drive / "film", drive / "film 2"));
     EXPECT_THAT(base::entries_of(data), ElementsAre(data / "unfinished"));
+}
+
+TEST_F(WorkFolders, LieOnADriveThatOthersMayOnlyRead) {
+    const DriveWithoutRights drive(0755);
+    const auto work = WorkFolder::make(drive.folder);
+    EXPECT_EQ(base::entries_of(drive.folder).size(), 1u);
+}
+
+bool is_odd_drive = false;
+
+}  // namespace
+
+// The system's, in this program.
+extern "C" int fsync(int file) {
+    struct stat status {};
+    if (is_odd_drive && ::fstat(file, &status) == 0 && S_ISDIR(status.st_mode)) return errno = EIO, -1;
+    return static_cast<int>(::syscall(SYS_fsync, file));
+}
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (is_odd_drive && ::access(to, F_OK) == 0) return errno = EEXIST, -1;
+    return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+namespace {
+
+TEST_F(WorkFolders, OnADriveThatFlushesNoFoldersAndReplacesNothing) {
+    write(home / "part", "whole");
+    is_odd_drive = true;
+    int asked = 0;
+    auto place = [&](const char* name, bool sources_stay) {
+        auto target = [&]() -> base::Result<fs::path> {
+            if (++asked > 3) return base::fail("asked for ever");
+            return shared / name;
+        };
+        return record_files::place(home / "part", target, {.replaces = true, .sources_stay = sources_stay})
+            .has_value();
+    };
+    EXPECT_TRUE(place("film", true));
+    write(home / "part", "whole");
+    EXPECT_FALSE(place("recording", false)) << "its sources would go";
+    write(home / "part", "whole");
+    EXPECT_FALSE(place("film", true));
+    EXPECT_EQ(asked, 3);
+    is_odd_drive = false;
 }
 
 TEST_F(WorkFolders, OfAKilledRunGoAtTheNextStart) {

@@ -11,6 +11,7 @@
 #include "screenrec/standby.h"
 #include "screenrec/studio.h"
 #include "support/child_that_writes.h"
+#include "support/drive_without_rights.h"
 #include "support/eventually.h"
 #include "support/manual_clock.h"
 #include "support/temp_home.h"
@@ -68,7 +69,9 @@ protected:
                    .recorded_bytes = [this](uint64_t) { ++turns; },
                    .clock = &clock,
                    .free_bytes =
-                       [this](const fs::path& folder) { return folder == work ? UINT64_MAX : room.load(); }});
+                       [this](const fs::path& folder) {
+                           return folder == work ? room_at_home.load() : room.load();
+                       }});
     }
 
     // Until the segment with this count runs and has something in its file.
@@ -141,7 +144,7 @@ protected:
     base::Channel<std::string> news;
     std::atomic<int> segments = 0, runs_again = 0, turns = 0;
     std::atomic<bool> hears_all = false;
-    std::atomic<uint64_t> room = UINT64_MAX;
+    std::atomic<uint64_t> room = UINT64_MAX, room_at_home = UINT64_MAX;
     std::unique_ptr<VideoRecorder> recorder;
 };
 
@@ -409,6 +412,24 @@ TEST_F(Recording, StopsBeforeTheDiskIsFull) {
     EXPECT_THAT(next_news(), testing::StartsWith("disk_full"));
     EXPECT_TRUE(eventually([&] { return recorder->wants_stop(); }));
     EXPECT_TRUE(assemble_recording(recorder->end(now()).value()));
+}
+
+// The video is made there when the recordings' drive lets others write.
+TEST_F(Recording, StopsBeforeTheDiskOfOurFilesIsTooFullForTheVideo) {
+    constexpr uint64_t kReserve = 2'000'000'000;
+    const DriveWithoutRights drive;
+    for (const fs::path& folder : {plan.target.parent_path(), drive.folder}) {
+        plan.target = folder / plan.target.filename();
+        room_at_home = UINT64_MAX;
+        segments = 0;
+        start();
+        film(1);
+        room_at_home = kReserve + 1;
+        clock.advance(5s);
+        EXPECT_THAT(next_news(), testing::StartsWith(folder == drive.folder ? "disk_full" : "App 0"));
+        recorder->end(now());
+        remove_recording_files(plan.base);
+    }
 }
 
 TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {

@@ -7,21 +7,26 @@
 #include "base/disk.h"
 #include "base/hash.h"
 
-// A folder on another disk that keeps nobody out of what is made there, like many of Windows'. For one source
-// of a test program.
+// A folder on another disk where all folders have the same rights, like many of Windows'. For one source of a
+// test program.
 class DriveWithoutRights {
 public:
-    DriveWithoutRights() { std::filesystem::create_directory(inserted = folder); }
+    explicit DriveWithoutRights(mode_t rights_of_all = 0777) {
+        rights = rights_of_all;
+        std::filesystem::create_directory(inserted = folder);
+    }
     ~DriveWithoutRights() { base::remove_with_contents(std::exchange(inserted, {})); }
     DriveWithoutRights(const DriveWithoutRights&) = delete;
 
     static inline std::filesystem::path inserted;
+    static inline mode_t rights;
     const std::filesystem::path folder = "/dev/shm/korvel-drive-" + base::random_hex(8);
 };
 
 // The system's, in this program.
 extern "C" int mkdir(const char* folder, mode_t rights) noexcept {
     const int failed = ::mkdirat(AT_FDCWD, folder, rights);
-    if (std::filesystem::path(folder).parent_path() == DriveWithoutRights::inserted) ::chmod(folder, 0777);
+    if (std::filesystem::path(folder).parent_path() == DriveWithoutRights::inserted)
+        ::chmod(folder, DriveWithoutRights::rights);
     return failed;
 }
