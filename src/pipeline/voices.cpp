@@ -294,7 +294,8 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
     const std::string whose = fmt::format("{}#{}", id, speaker);
     if (!was_learnt && before != *name) state.found_names.put(whose, before);
     const auto found = state.found_names.get(whose);
-    const bool is_learnt = !diar::is_anybody(*name) && !(found && *found == *name);
+    const bool is_found = found && *found == *name && (*name == "Вы" || is_saved(state.voices, *name));
+    const bool is_learnt = !diar::is_anybody(*name) && !is_found;
     if (is_learnt || was_learnt) {
         auto voice = voice_of(state, *record, speaker);
         if (!voice) return base::pass(voice);

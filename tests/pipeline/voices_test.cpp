@@ -117,6 +117,9 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     for (const char* text : {"Пётр", "Вы", "Пётр", "Вы"}) name(f, 0, text);
     for (const char* text : {"Олег", "Нина"}) name(f, 1, text);
     EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
+    ASSERT_TRUE(delete_saved_speaker(state, "Нина"));
+    for (const char* text : {"Олег", "Нина"}) name(f, 1, text);
+    EXPECT_EQ(saved(), "Анна 1, Артём 1, Нина 1") << "she is taught anew";
 
     // Where the user gave the name himself it was no mistake, however odd the voice.
     const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
