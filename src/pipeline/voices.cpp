@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <mutex>
 #include <set>
 #include <unordered_map>
 
@@ -62,12 +64,17 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
+    // A file is heard for all its speakers, and may be long: whoever is named meanwhile waits for it.
+    static std::array<std::mutex, 64> hearing;
+    std::lock_guard lock(hearing[std::hash<std::string>()(file) % hearing.size()]);
     auto known = state.speaker_centroids.get(file);
     const auto is_known = [&] { return known && speaker < known->size() && !(*known)[speaker].empty(); };
     if (!is_known()) {  // the user may have told who speaks
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
-        remember_speaker_embeddings(state, file, *heard);
+        const base::Json now = record_files::load_transcript(file).value_or(base::Json());
+        if (base::json_member(now, "utterances") == base::json_member(record, "utterances"))
+            remember_speaker_embeddings(state, file, *heard);  // else the numbers may be others now
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
     if (!is_known()) return base::fail("голос этого спикера не посчитан — запомнить его нечем");
