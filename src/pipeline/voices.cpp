@@ -313,8 +313,10 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
         if (auto saved = save_voice(state.voices, id, *voice, before, *name, is_learnt); !saved)
             return base::pass(saved);
     }
+    const size_t known = names_in(*record).size();
     auto changed = change_names(state, id, [&](std::vector<std::string>& now) {
-        if (name_of(now, speaker) != before) return;  // the page has, or has taken somebody out
+        // The page has, or has taken somebody out.
+        if (now.size() < known || name_of(now, speaker) != before) return;
         while (now.size() <= speaker) now.push_back(default_speaker_name(now.size()));
         now[speaker] = *name;
     });

@@ -281,13 +281,14 @@ TEST_F(VoicesTest, AFileIsHeardOnceForAllWhoAreNamedMeanwhile) {
     disk.emplace(diar::call_voices_path(call));
     auto third = naming(2, "Вера");
     ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
-    const Names left = {"Олег", "Спикер 3"};
+    const Names left = {"Олег", "Вера"};
     ASSERT_TRUE(save_speakers(state, call, left, [&] {
         return store::update_saved_transcript(call, {}, Lines{{10, 15, "два", 0}, {20, 25, "три", 1}}, left,
                                               {});
     }));
     disk.reset();
     third->take();
+    EXPECT_EQ(names_of(call), left);
     name(call, 1, "Нина");
     EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kVera);
 }
