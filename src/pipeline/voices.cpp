@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <mutex>
 #include <set>
 #include <unordered_map>
 
@@ -62,12 +64,17 @@ base::Result<> save_voice(SavedVoices& voices, const std::string& record, const 
 
 base::Result<diar::Embedding> voice_of(AppState& state, const base::Json& record, uint32_t speaker) {
     const std::string file = base::json_string(record, "key");
+    // A file is heard for all its speakers, and may be long: whoever is named meanwhile waits for it.
+    static std::array<std::mutex, 64> hearing;
+    std::lock_guard lock(hearing[std::hash<std::string>()(file) % hearing.size()]);
     auto known = state.speaker_centroids.get(file);
     const auto is_known = [&] { return known && speaker < known->size() && !(*known)[speaker].empty(); };
     if (!is_known()) {  // the user may have told who speaks
         auto heard = hear_speakers(state, record);
         if (!heard) return base::fail("не удалось запомнить голос: {}", heard.error().text);
-        remember_speaker_embeddings(state, file, *heard);
+        const base::Json now = record_files::load_transcript(file).value_or(base::Json());
+        if (base::json_member(now, "utterances") == base::json_member(record, "utterances"))
+            remember_speaker_embeddings(state, file, *heard);  // else the numbers may be others now
         known = std::make_shared<const std::vector<diar::Embedding>>(std::move(*heard));
     }
     if (!is_known()) return base::fail("голос этого спикера не посчитан — запомнить его нечем");
@@ -294,7 +301,8 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
     const std::string whose = fmt::format("{}#{}", id, speaker);
     if (!was_learnt && before != *name) state.found_names.put(whose, before);
     const auto found = state.found_names.get(whose);
-    const bool is_learnt = !diar::is_anybody(*name) && !(found && *found == *name);
+    const bool is_found = found && *found == *name && (*name == "Вы" || is_saved(state.voices, *name));
+    const bool is_learnt = !diar::is_anybody(*name) && !is_found;
     if (is_learnt || was_learnt) {
         auto voice = voice_of(state, *record, speaker);
         if (!voice) return base::pass(voice);
@@ -305,8 +313,10 @@ base::Result<uint32_t> rename_speaker(AppState& state, const std::string& key, u
         if (auto saved = save_voice(state.voices, id, *voice, before, *name, is_learnt); !saved)
             return base::pass(saved);
     }
+    const size_t known = names_in(*record).size();
     auto changed = change_names(state, id, [&](std::vector<std::string>& now) {
-        if (name_of(now, speaker) != before) return;  // the page has, or has taken somebody out
+        // The page has, or has taken somebody out.
+        if (now.size() < known || name_of(now, speaker) != before) return;
         while (now.size() <= speaker) now.push_back(default_speaker_name(now.size()));
         now[speaker] = *name;
     });

@@ -117,6 +117,9 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     for (const char* text : {"Пётр", "Вы", "Пётр", "Вы"}) name(f, 0, text);
     for (const char* text : {"Олег", "Нина"}) name(f, 1, text);
     EXPECT_EQ(saved(), "Анна 1, Нина 1, Артём 1");
+    ASSERT_TRUE(delete_saved_speaker(state, "Нина"));
+    for (const char* text : {"Олег", "Нина"}) name(f, 1, text);
+    EXPECT_EQ(saved(), "Анна 1, Артём 1, Нина 1") << "she is taught anew";
 
     // Where the user gave the name himself it was no mistake, however odd the voice.
     const std::string c = record("c.wav", {"Спикер 1"}, {kVera}), d = record("d.wav", {"Спикер 1"}, {kAnna});
@@ -248,6 +251,46 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
     name(call, 1, "Вера");
     EXPECT_EQ(saved(), "Олег 1, Вера 1");
+}
+
+TEST_F(VoicesTest, AFileIsHeardOnceForAllWhoAreNamedMeanwhile) {
+    const Names names = {"Спикер 1", "Спикер 2", "Спикер 3"};
+    const std::string call = record("call.wav", names, {},
+                                    {{"utterances",
+                                      {{{"start", 0}, {"end", 5}, {"speaker", 0}, {"text", "раз"}},
+                                       {{"start", 10}, {"end", 15}, {"speaker", 1}, {"text", "два"}},
+                                       {{"start", 20}, {"end", 25}, {"speaker", 2}, {"text", "три"}}}}});
+    call_voices(call, {kAnna, kOleg, kVera});
+    const auto naming = [&](uint32_t speaker, const char* text) {
+        return base::Worker<bool>::start(
+            "naming", [=, this] { return rename_speaker(state, call, speaker, text).has_value(); });
+    };
+    std::optional<SilentFile> disk(diar::call_voices_path(call));
+    auto first = naming(0, "Анна");
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+    std::filesystem::remove(diar::call_voices_path(call));
+    auto second = naming(1, "Олег");
+    second->wait_for(std::chrono::milliseconds(300));  // it would look for the voices itself, and find none
+    disk.reset();
+    EXPECT_TRUE(*first->take() && *second->take());
+    EXPECT_THAT(saved(), testing::AnyOf("Анна 1, Олег 1", "Олег 1, Анна 1"));
+
+    // Who is taken out meanwhile changes the numbers.
+    state.speaker_centroids.take(call);
+    call_voices(call, {kAnna, kOleg, kVera});
+    disk.emplace(diar::call_voices_path(call));
+    auto third = naming(2, "Вера");
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+    const Names left = {"Олег", "Вера"};
+    ASSERT_TRUE(save_speakers(state, call, left, [&] {
+        return store::update_saved_transcript(call, {}, Lines{{10, 15, "два", 0}, {20, 25, "три", 1}}, left,
+                                              {});
+    }));
+    disk.reset();
+    third->take();
+    EXPECT_EQ(names_of(call), left);
+    name(call, 1, "Нина");
+    EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kVera);
 }
 
 TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLeftHim) {

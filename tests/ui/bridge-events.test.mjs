@@ -95,7 +95,7 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
   const cursor = { createdAt: 200, file: 'b' };
   const pages = { first: { items: [record('a', 300), record('b', 200)], total: 3, nextCursor: cursor },
     second: { items: [record('c', 100)], total: 3, nextCursor: null } };
-  await withPage({ history_page: pages.first, rename_speaker: 21 }, async ({ page, toasts, named }) => {
+  await withPage({ history_page: pages.first, rename_speaker: 21, list_speakers: [{ name: 'Анна' }] }, async ({ page, toasts, named }) => {
     await page.waitForFunction(() => window.app.state.jobs.length === 2);
     await page.evaluate(async ({ first, second }) => {
       const answer = window.korvel.invoke;
@@ -116,7 +116,10 @@ test('a voice recognised elsewhere reaches every loaded record, but not one bein
     await page.waitForFunction(() => ['a', 'c'].every((name) => window.app.findJob(`/m/${name}`).speakers[0].name === 'Анна'));
     assert.equal(await page.evaluate(() => window.app.findJob('/m/b').speakers[0].name), 'Спикер 1');
     assert.deepEqual(await named('rename_speaker'), [{ file: '/m/a', speaker: 0, name: 'Анна' }]);
-    await page.evaluate(() => window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, 'Собеседник'));
+    // What the program had found itself teaches it nothing when it comes back.
+    for (const name of ['Собеседник', 'Вы']) {
+      await page.evaluate((again) => window.app.backend.renameSpeakerCommit(window.app.findJob('/m/a'), 0, again), name);
+    }
     assert.deepEqual(await toasts(), ['Голос «Анна» запомнен и узнан ещё в 21 записи']);
   });
 });

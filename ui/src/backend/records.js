@@ -133,14 +133,14 @@ export const recordMethods = {
       return;
     }
     // Else only what it was called before is taken back.
-    if (!isAnybody(voice)) {
+    const isSaved = asList(await this.refreshSpeakers()).some((one) => sameName(one.name, voice));
+    if (isSaved && !isAnybody(voice)) {
       this.app.addToast(`Голос «${voice}» запомнен${count ? ` и узнан ещё ${inRecords(count)}` : ''}`);
     }
-    this.refreshSpeakers();
     if (count) this.restoreHistory();
   },
-  async refreshSpeakers() {
-    await this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: asList(reply) }));
+  refreshSpeakers() {
+    return this.quietly('list_speakers', {}, (reply) => ({ savedSpeakers: asList(reply) }));
   },
   async renameSavedSpeaker(oldName, newName, samePerson = false) {
     const name = String(newName || '').trim();
