@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 
@@ -115,8 +116,8 @@ std::string table_as_input(std::string_view name) {
 }
 
 std::string node(std::string_view kind, std::initializer_list<std::string_view> inputs,
-                 std::string_view output, std::string_view more = {}) {
-    std::string content(more);
+                 std::string_view output) {
+    std::string content;
     for (std::string_view input : inputs) content += nested(0x0a, input);
     content += nested(0x12, output) + nested(0x22, kind);
     return nested(0x3a, nested(0x0a, content));
@@ -124,14 +125,11 @@ std::string node(std::string_view kind, std::initializer_list<std::string_view> 
 
 // The last product of each layer has 256 steps for all states together. Some that hear silence are twenty
 // times as large as those that hear speech, which are left with a dozen steps. So each state is divided by
-// its own size before this product, and multiplied by it afterwards. Gives what to add to the file for that.
+// its own size before this product, and multiplied by it afterwards. Its largest value tells it: none is far
+// below 0 there. Gives what to add to the file for that.
 std::string even_out(std::span<char> file) {
-    constexpr uint64_t kGraph = 7, kNode = 1, kInput = 1, kOutput = 2, kKind = 4, kVersion = 8;
-    constexpr uint64_t kNewAxes = 18;  // from this version on they are told in another way
-    std::string_view version = field({file.data(), file.size()}, {kVersion, 2});
-    if (read_number(version) >= kNewAxes) return {};
+    constexpr uint64_t kGraph = 7, kNode = 1, kInput = 1, kOutput = 2, kKind = 4;
     constexpr auto kRaw = "_output_quantized"sv;
-    const std::string of_each_state = nested(0x2a, nested(0x0a, "axes") + "\x40\x02\xa0\x01\x07");
     const std::vector<Field> graph = fields_of(field({file.data(), file.size()}, {kGraph}));
     auto maker_of = [&](std::string_view output) {
         for (const Field& part : graph)
@@ -146,11 +144,11 @@ std::string even_out(std::span<char> file) {
         const std::string_view taken = field(maker_of(field(part.content, {kInput})), {kInput});
         const std::string_view made = field(maker_of(raw.substr(0, raw.size() - kRaw.size())), {kOutput});
         if (taken.empty() || made.empty()) continue;
-        const std::string states(taken), product(made), length = "length of " + states;
+        const std::string states(taken), product(made), largest = "largest of " + states;
         const std::string size = "size of " + states;  // never 0
         for (std::string_view name : {taken, made})
             file[static_cast<size_t>(name.data() - file.data())] = '|';
-        added += node("ReduceL2", {states}, length, of_each_state) + node("Softplus", {length}, size) +
+        added += node("GlobalMaxPool", {states}, largest) + node("Softplus", {largest}, size) +
                  node("Div", {states, size}, taken) + node("Mul", {made, size}, product);
     }
     return added;
@@ -175,7 +173,7 @@ Encoder::Positions Encoder::untie(std::span<char> file) {
     for (const Field& constant : graph) {
         if (!free || constant.number != kConstant) continue;
         const std::string_view name = field(constant.content, {8}), values = field(constant.content, {9});
-        if (!name.ends_with("embed_positions.weight") || name.size() > 60) continue;
+        if (!name.ends_with("embed_positions.weight")) continue;
         if (field(constant.content, {2}) != k32Bits || values.empty() || values.size() % (kStates * 4) != 0)
             continue;
         Positions positions{std::string(name), std::vector<float>(values.size() / 4)};
