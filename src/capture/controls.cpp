@@ -53,8 +53,8 @@ Controls::Controls(Capture& capture)
 
 void Controls::open_panel() {
     if (capture_.calls.is_recording() || capture_.counting_down()) return;
-    picker.end();
-    if (selection_.hide()) capture_.restore_main_window();
+    const bool was_picking = picker.end();
+    if (selection_.hide() || was_picking) capture_.restore_main_window();
     panel.open();
     platform::post_after(kPanelShows, [this] {
         capture_.calls.badge.prepare();
@@ -106,8 +106,11 @@ void Controls::return_to_panel() {
 // ---- The picker
 
 void Controls::show_picker(PickKind kind) {
+    if (picker.shown()) return;  // the second half of a double click
     selection_.hide();
-    picker.show(kind, kPanelLeaves, [this] { cancel_pick(); });
+    // It would hide the windows that can be recorded.
+    const bool leaves = kind == PickKind::window && capture_.minimise_main_window();
+    picker.show(kind, leaves ? kMainWindowLeaves : kPanelLeaves, [this] { cancel_pick(); });
 }
 
 void Controls::click_pick() {
@@ -115,7 +118,9 @@ void Controls::click_pick() {
 }
 
 void Controls::cancel_pick() {
-    if (picker.end()) return_to_panel();
+    if (!picker.end()) return;
+    capture_.restore_main_window();
+    return_to_panel();
 }
 
 void Controls::start_picked(const ScreenSource& target) {

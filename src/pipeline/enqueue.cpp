@@ -70,10 +70,14 @@ bool has_broken_name(const fs::path& file) {
            (file.native().contains("\uFFFD") && !base::is_regular_file(file));
 }
 
+constexpr const char* kIsFolder =
+    "папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу";
+
 std::string refusal_of(AppState& state, const fs::path& file) {
     if (!disk_answers(state, file)) return "диск не отвечает";
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
+    if (base::is_folder(file)) return kIsFolder;
     if (!base::is_regular_file(file)) return "файл не найден";
     if (!base::open_file(file) && errno == EPERM)
         return "это ссылка другого пользователя — добавьте сам файл, на который она ведёт";
@@ -229,8 +233,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
         std::move(jobs), [&](const QueuedJob& job) { announce(state, job, ""); }, base::unix_millis());
     state.unfinished.save(state.queue);
     if (added > 0) ensure_job_worker(state);
-    if (any_folder)
-        return base::fail("папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу");
+    if (any_folder) return base::fail(kIsFolder);
     if (added == 0 && !any_held) return base::fail_text(refusal_of_all(state, refused, usable));
     return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(state, refused));
 }

@@ -70,6 +70,7 @@ test('the picker lights up what can be recorded, and two clicks start one record
   const red = await showWindow(t, { colour: 'red', tone: 440, x: 50, y: 50, width: 400, height: 300 });
   await showWindow(t, { colour: 'blue', tone: 440, x: 300, y: 100, width: 119, height: 200 });
   assert.deepEqual((await app.call('rec_windows')).map(({ hwnd, title }) => [hwnd, title]), [[red.hwnd, 'scene-red']]);
+  await press(app, 'main', 'Развернуть или восстановить');  // all that can be picked lies below
   await app.call('capture_open');
   await press(app, 'capture', 'Окно');
   await shown('capture-pick-0');

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, readdirSync, readlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
 import { Korvel, ROOT, click, newHome, until } from './korvel.mjs';
@@ -64,8 +64,9 @@ test('a corrected record is replaced only after a question, and never by a resta
   await app.launch([file]).exit;
   await press(app, 'Оставить правки');
   await until(async () => !(await app.call('queue_snapshot')).held, 'the answer');
-  await app.launch([join(app.home, 'gone.mp4')]).exit;
+  await app.launch([join(app.home, 'gone.mp4'), app.home]).exit;
   await shows(app, '«gone.mp4»: файл не найден');
+  await shows(app, `«${basename(app.home)}»: папку целиком взять нельзя`);
   await app.stop();
 
   // The question waits for a page that isn't there yet.

@@ -213,6 +213,7 @@ test('a tick chooses while nobody answers, a look never does, and the way back t
   await page.getByRole('button', { name: 'Модель: Не выбрана' }).click();
   await page.getByRole('checkbox', { checked: true }).waitFor();
   assert.deepEqual(await written(), [['ai.picked.proxyapi', ['openai/gpt-5-mini']]]);
+  await page.getByText('Отметили 1 модель').waitFor();
   assert.deepEqual(await tick('small'), [['ai.model', 'small'], ['ai.provider', 'proxyapi']]);
   await page.getByRole('button', { name: 'Модель: small' }).waitFor();
   assert.deepEqual(await tick('large'), []);

@@ -48,7 +48,7 @@ const STATES = {
   'transcribing beside a call': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }], ['job:stage', { key: 'x', stage: 'asr', pct: 0.1 }],
     ['call:started', {}]), text: 'Пока идёт запись, уступаем ей' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
-    compressed_source_bytes: 2.1e9 }, text: 'было 2,1 ГБ' },
+    compressed_source_bytes: 2.1e9, compress_speed: 4.9 }, text: /было 2,1 ГБ.*4,9x/ },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),
     text: 'Сайт просит войти' },
   'failed with a text': { act: (page) => page.evaluate(() => app.updateJob(app.state.activeJobId, { status: 'error', error: 'Диск заполнен' })),

@@ -730,6 +730,19 @@ test('a first answer that was stopped leaves a line, a deleted one nothing', () 
   }
 }));
 
+test('why a summary that started by itself has failed is told on its tab', () => withRecord({}, async (page) => {
+  await page.evaluate((key) => {
+    const run = { key, kind: 'summary', gen: 2 ** 33 };
+    fake.emit('ai:started', run);
+    fake.emit('ai:done', { ...run, ok: false, error: 'Ключ не принят', code: 'auth' });
+  }, KEY);
+  await page.getByRole('tab', { name: 'Чат' }).click();
+  await page.getByLabel('Вопрос о записи').waitFor();
+  assert.equal(await page.getByRole('alert').filter({ hasText: 'Ключ не принят' }).count(), 0);
+  await page.getByRole('tab', { name: 'Конспект' }).click();
+  await page.getByRole('alert').filter({ hasText: 'Ключ не принят' }).waitFor();
+}));
+
 test('a chat and a summary are deleted only after a question', () => withRecord({ ai: { chat: CHAT, summary: SUMMARY } }, async (page) => {
   for (const [tab, button, answer, command] of [
     ['Чат', 'Очистить чат', 'Очистить', 'ai_chat_clear'], ['Конспект', 'Удалить конспект', 'Удалить', 'ai_summary_clear'],

@@ -210,6 +210,18 @@ test('what the choice of the tray means follows the desktop', async () => {
   }
 });
 
+test('a codec that needs hardware says what comes without it', async () => {
+  await tools.show('compression');
+  for (const state of [{ codec: 'av1' }, { codec: 'h265' }, { codec: 'h265', nvenc: false }]) {
+    const shown = await page.evaluate(async (chosen) => {
+      window.app.setState({ nvenc: true, ...chosen });
+      await window.app.stateApplied();
+      return document.querySelector('.spage').textContent.replaceAll('\u00a0', ' ');
+    }, state);
+    assert.match(shown, /аппаратного энкодера.*H\.264\.|аппаратный кодировщик.*сожмём в .*H\.264\./);
+  }
+});
+
 test('sliders of the voices move by ten, by pointer and by keys, and write once', async () => {
   await page.evaluate(() => window.app.setState({ savedOn: true, voiceThreshold: 75 }));
   await tools.show('speakers');

@@ -14,6 +14,7 @@ test('the search finds pages by their words and says which', () => {
   assert.deepEqual(search('ключ'), [['Облачные', 'Нейронки · ключ']]);
   assert.deepEqual(search('горячая клавиша'), [['Горячие клавиши', 'горячая, клавиша'], ['Диктовка', 'Запись · горячая, клавиша']]);
   assert.deepEqual(search('общее'), [['Общее', '']]);
+  assert.deepEqual(search('папка').map(([label]) => label), ['Общее', 'Запись экрана', 'Куда отдавать', 'Следить за папкой', 'Продвинутое']);
   assert.deepEqual([search('  '), search('ыыы')], [null, []]);
   const withoutCalls = groupPages(pagesHere({ os: 'linux', calls: false })).find((group) => group.key === 'rec');
   assert.deepEqual(withoutCalls.items.map((page) => page.key), ['audio', 'recording', 'dictation']);

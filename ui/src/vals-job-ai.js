@@ -190,7 +190,9 @@ export function jobAiVals(app, state, job, lines) {
   const key = recordId(job);
   const run = runVals(app, state, key);
   const mode = job.aiMode;
-  const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key ? state.aiError : '' } };
+  // On the tab of what has failed, also when that ended while another one was open.
+  const isItsTab = (mode === 'summary') === (state.aiKind === 'summary');
+  const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key && isItsTab ? state.aiError : '' } };
   if (mode === 'summary') {
     Object.assign(values.jobAi, {
       summary: summaryVals(app, job, lines), piece: state.aiPiece?.key === key && state.aiPiece.summary.text, choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary'),

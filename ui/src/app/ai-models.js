@@ -89,6 +89,6 @@ export const aiModels = {
     if (!found.length) return;
     this.setState((state) => ({ ai: withMarked(state.ai, provider, found) }));
     this.backend.setConfig(`ai.picked.${provider}`, found);
-    this.addToast(`Отмечено ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
+    this.addToast(`Отметили ${plural(found.length, 'модель', 'модели', 'моделей')} — поменять можно здесь же`);
   },
 };

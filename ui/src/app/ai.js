@@ -24,7 +24,7 @@ export const ai = {
     if (!row) return;
     this.videoEd.closeList();
     this.updateJob(row.id, { aiMode: mode });
-    this.setState({ aiError: '', aiTestResult: '' });
+    this.setState({ aiTestResult: '' });
     if (mode === 'summary') this.refreshAiFit();
   },
 

@@ -1,7 +1,7 @@
 // One row of the list `jobs`: a queued or running file, a link, or a record of the history.
 // Everything here is pure: payloads and rows in, new rows out.
 import { asList, isRecord } from '../common.js';
-import { basename, fmtBytes, mmss, mmss0 } from '../format.js';
+import { basename, decimal, fmtBytes, mmss, mmss0 } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
 
@@ -220,7 +220,7 @@ function compressionOf(payload, row) {
   };
 }
 
-const speedLabel = (factor) => (typeof factor === 'number' ? `${factor.toFixed(1)}x реального времени` : factor);
+const speedLabel = (factor) => (typeof factor === 'number' ? `${decimal(factor.toFixed(1))}x реального времени` : factor);
 
 /** The user changed the text or the names that the running job brought. */
 export const isCorrected = ({ heard, transcript, speakers }) => !!heard
