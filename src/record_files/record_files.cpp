@@ -9,6 +9,7 @@
 #include "config/config.h"
 #include "platform/desktop.h"
 #include "record_files/index.h"
+#include "record_files/members.h"
 
 namespace record_files {
 
@@ -17,16 +18,6 @@ namespace {
 constexpr int64_t kCacheMillis = 60'000;
 constexpr size_t kStemCharacters = 60;
 constexpr size_t kStemBytes = 180;  // a file name has 255
-
-// An update that doesn't speak of them leaves them as they are.
-constexpr const char* kKeptMembers[] = {
-    "kind",          "call_app",         "call_exe",        "ai",
-    "batch",         "num_speakers",     "title",           "video",
-    "video_mode",    "video_offset_ms",  "video_call",      "video_separate",
-    "video_pending", "video_planned",    "video_lead_ms",   "video_segments",
-    "video_tries",   "video_one_file",   "mic_live",        "camera_device",
-    "camera_size",   "camera_offset_ms", "camera_segments", "video_error",
-    "link",          "mic_mutes",        "video_made"};
 
 struct Cache {
     std::string key;
@@ -81,18 +72,6 @@ uint64_t creation_time(const Json& entry) {
     if (given.is_number_integer() && (given.is_number_unsigned() || given.get<int64_t>() >= 0))
         return given.get<uint64_t>();
     return static_cast<uint64_t>(base::unix_seconds());
-}
-
-void keep_members(const Json& stored, Json& entry) {
-    bool in_progress = base::json_bool(stored, "in_progress");
-    for (const char* name : kKeptMembers) {
-        // While a recording runs its video isn't final yet.
-        if (in_progress && std::string_view(name) == "video") continue;
-        const Json& value = base::json_member(stored, name);
-        if (!value.is_null() && base::json_member(entry, name).is_null()) entry[name] = value;
-    }
-    if (const Json& kind = base::json_member(stored, "kind"); !kind.is_null()) entry["kind"] = kind;
-    entry["key"] = base::json_member(stored, "key");
 }
 
 // The name of the record's file, or "". An id needs no look at the index, which may be long.
@@ -158,6 +137,9 @@ Json utterances_json(const std::vector<Utterance>& utterances) {
 
 Result<> write_history_file(const HistoryLock&, const fs::path& file, Json record) {
     if (record.is_object()) record.erase(kRecordId);
+#ifdef KORVEL_TEST_BUILD
+    check_members(file, record);
+#endif
     auto written = base::write_atomic(file, base::json_text(record));
     if (!written) return base::fail_to_write("не удалось сохранить историю", file, written.error());
     changed(file);

@@ -51,10 +51,9 @@ private:
     std::lock_guard<std::mutex> held_;
 };
 
-// New records, and new results for a known key. Members that the entry lacks or holds as null are kept from
-// the stored record where they are the user's or the recorder's (title, ai, video …). created_at becomes now
-// unless the entry brings one: pass the old one when the record shall keep its place. The answer is the
-// record as written.
+// New records, and new results for a known key. Of the members that the entry lacks or holds as null, those
+// that stay (members.cpp) are kept from the stored record. created_at becomes now unless the entry brings
+// one: pass the old one when the record shall keep its place. The answer is the record as written.
 Result<Json> upsert_history_entry(Json entry);
 Result<std::optional<Json>> replace_history_entry(Json entry);  // the same; nothing when there is none
 

@@ -85,6 +85,15 @@ TEST_F(Records, UpdatesKeepWhatTheUserAndTheRecorderStored) {
     EXPECT_EQ(files().size(), 4u);
 }
 
+TEST_F(Records, HoldOnlyWhatIsOnThePageOfMembers) {
+    upsert({{"key", "/a"}});
+    EXPECT_DEATH(upsert({{"key", "/a"}, {"mood", "good"}}), "mood = \"good\" isn't on the page");
+    EXPECT_DEATH(upsert({{"key", "/a"}, {"title", 5}}), "title = 5");
+    write(history / "1-b.json", R"({"key": "/b", "mood": "good"})");  // by a later version
+    auto title = [](Json& record) { return (record["title"] = "Б").is_string(); };
+    EXPECT_EQ((**record_files::modify_history_entry("/b", title))["mood"], "good");
+}
+
 TEST_F(Records, EditsAtOnceLoseNothing) {
     upsert({{"key", "/a.mp4"}, {"created_at", 5}});
     std::vector<std::jthread> editors;
@@ -92,15 +101,15 @@ TEST_F(Records, EditsAtOnceLoseNothing) {
         editors.emplace_back([i] {
             for (int n = 0; n < 10; ++n)
                 (void)record_files::modify_history_entry("/a.mp4", [&](Json& record) {
-                    record["count"] = base::json_int(record, "count") + 1;
-                    record["by" + std::to_string(i)] = true;
+                    record["text_tries"] = base::json_int(record, "text_tries") + 1;
+                    record["ai"][std::to_string(i)] = true;
                     return true;
                 });
         });
     editors.clear();
     Json record = *record_files::load_transcript("/a.mp4");
-    EXPECT_EQ(record["count"], 40);
-    EXPECT_EQ(record.size(), 8u);
+    EXPECT_EQ(record["text_tries"], 40);
+    EXPECT_EQ(record["ai"].size(), 4u);
     EXPECT_EQ(record["created_at"], 5);
     auto missing = record_files::modify_history_entry("/b.mp4", [](Json&) { return true; });
     ASSERT_TRUE(missing);
