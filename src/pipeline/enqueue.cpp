@@ -177,9 +177,9 @@ AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_ho
     });
 }
 
-diar::VoiceBase& SavedVoices::base() {
-    if (!loaded) loaded = diar::load_voice_base(config::data_dir() / "speakers.json");
-    return *loaded;
+diar::VoiceBase& SavedVoices::base(const Lock&) {
+    if (!loaded_) loaded_ = diar::load_voice_base(config::data_dir() / "speakers.json");
+    return *loaded_;
 }
 
 const char* why_source_is_gone(const fs::path& file) {
@@ -318,8 +318,7 @@ base::Result<> fetch_sound(AppState& state, const std::string& file) {
 
 void drop_pipeline(AppState& state) {
     state.models.stale = true;
-    std::unique_lock lock(state.models.mutex, std::try_to_lock);
-    if (lock) state.models.loaded.reset();
+    if (const auto lock = state.models.try_lock()) state.models.loaded(lock).reset();
 }
 
 void remember_call_file(AppState& state, CallFile file) {

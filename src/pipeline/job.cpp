@@ -202,7 +202,7 @@ private:
     }
 
     base::Result<> hear_call(NewTranscript& transcript, diar::CallVoices call, const base::Json& stored) {
-        std::unique_lock lock(state_.models.mutex, std::defer_lock);
+        PipelineSlot::Lock lock;
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
         auto hear = [&](std::vector<float> phrase, const auto& speaker) {
@@ -311,7 +311,7 @@ private:
 
         transcript.source["source_sound"] = digest ? digest->take().value_or("") : "";
         check_source(transcript.source, queued_.path);
-        std::unique_lock lock(state_.models.mutex, std::defer_lock);
+        PipelineSlot::Lock lock;
         auto pipeline = take_models(lock);
         if (!pipeline) return base::pass(pipeline);
         auto kept = text_to_keep(stored);
@@ -337,10 +337,10 @@ private:
     }
 
     // They are the job's as long as it has the lock. A speakers' re-run may hold them for minutes.
-    base::Result<LoadedPipeline*> take_models(std::unique_lock<std::mutex>& lock) {
-        while (!lock.try_lock())
+    base::Result<LoadedPipeline*> take_models(PipelineSlot::Lock& lock) {
+        while (!(lock = state_.models.try_lock()))
             if (cancel_.wait_for(std::chrono::milliseconds(50))) return base::fail_cancelled();
-        auto pipeline = loaded_pipeline(state_.models, events_);
+        auto pipeline = loaded_pipeline(state_.models.loaded(lock), events_);
         if (pipeline && cancel_.is_set()) return base::fail_cancelled();
         return pipeline;
     }

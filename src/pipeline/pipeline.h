@@ -49,10 +49,18 @@ struct LoadedPipeline {
     std::shared_ptr<asr::AsrEngine> engine;       // calls and dictation may use it, too
     std::optional<diar::SpeakerModels> speakers;  // loaded when first needed
 };
-struct PipelineSlot {
-    std::mutex mutex;  // held by whoever uses the models
-    std::optional<LoadedPipeline> loaded;
+class PipelineSlot {
+public:
+    using Lock = std::unique_lock<std::mutex>;  // held by whoever uses the models
+    Lock lock() { return Lock(mutex_); }
+    Lock try_lock() { return {mutex_, std::try_to_lock}; }
+    std::optional<LoadedPipeline>& loaded(const Lock&) { return loaded_; }
+
     std::atomic<bool> stale = false;  // another model was chosen or one was removed
+
+private:
+    std::mutex mutex_;
+    std::optional<LoadedPipeline> loaded_;
 };
 
 // What a recognition leaves behind, so that the speakers can be told apart anew without it.
@@ -94,10 +102,15 @@ struct CallTracks {
         hear_lost;
 };
 
-struct SavedVoices {
-    std::mutex mutex;         // never held together with the history lock
-    diar::VoiceBase& base();  // read from the disk when first needed
-    std::optional<diar::VoiceBase> loaded;
+class SavedVoices {
+public:
+    using Lock = std::unique_lock<std::mutex>;  // never held together with the history lock
+    Lock lock() { return Lock(mutex_); }
+    diar::VoiceBase& base(const Lock&);  // read from the disk when first needed
+
+private:
+    std::mutex mutex_;
+    std::optional<diar::VoiceBase> loaded_;
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.

@@ -126,18 +126,17 @@ void WordReporter::send(const asr::Segments& words, float done) {
     sent_at_ = base::steady_millis();
 }
 
-base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events) {
+base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, const Events& events) {
     asr::ModelChoice choice = asr::current_model_choice();
-    bool fits = slot.loaded && slot.loaded->choice.repo == choice.repo &&
-                slot.loaded->choice.language == choice.language &&
-                slot.loaded->choice.accelerate == choice.accelerate;
-    if (fits) return &*slot.loaded;
-    slot.loaded.reset();  // two large models at once may not fit into memory
+    bool fits = loaded && loaded->choice.repo == choice.repo && loaded->choice.language == choice.language &&
+                loaded->choice.accelerate == choice.accelerate;
+    if (fits) return &*loaded;
+    loaded.reset();  // two large models at once may not fit into memory
     events.stage("models", 0);
     auto engine = asr_load::shared_engine(choice.repo, choice.language, choice.accelerate);
     if (!engine) return base::pass(engine);
-    slot.loaded = LoadedPipeline{std::move(choice), std::move(*engine), std::nullopt};
-    return &*slot.loaded;
+    loaded = LoadedPipeline{std::move(choice), std::move(*engine), std::nullopt};
+    return &*loaded;
 }
 
 base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline) {
@@ -153,11 +152,9 @@ base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& p
 base::Result<diar::FileVoices> find_voices_beside_jobs(PipelineSlot& slot, std::span<const float> samples,
                                                        const base::CancelFlag& cancel,
                                                        const std::function<void(float)>& on_progress) {
-    std::unique_lock lock(slot.mutex, std::try_to_lock);
-    if (lock && slot.loaded)
-        if (auto models = loaded_speaker_models(*slot.loaded))
+    if (const auto lock = slot.try_lock(); lock && slot.loaded(lock))
+        if (auto models = loaded_speaker_models(*slot.loaded(lock)))
             return diar::find_voices(**models, samples, cancel, on_progress);
-    if (lock) lock.unlock();
     auto files = models::diarization_files();
     if (!files) return base::fail("модели голосов не установлены");
     auto models = diar::load_models(*files, asr::current_model_choice().accelerate);

@@ -20,8 +20,8 @@ private:
     int64_t sent_at_ = base::steady_millis();
 };
 
-// The chosen speech model, loaded unless it is. The caller holds the slot's lock.
-base::Result<LoadedPipeline*> loaded_pipeline(PipelineSlot& slot, const Events& events);
+// The chosen speech model, loaded unless it is.
+base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, const Events& events);
 base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline);
 
 // Who speaks in the sound: with the loaded models when no job uses them, else with some of its own.

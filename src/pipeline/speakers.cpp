@@ -144,9 +144,9 @@ std::vector<std::optional<std::string>> saved_names(AppState& state, const base:
         static_cast<float>(config::get_num(settings, "speakers.match_threshold", kMatchThreshold));
     std::vector<std::optional<diar::KnownVoice>> known(centroids.size());
     {
-        std::lock_guard lock(state.voices.mutex);
+        const auto lock = state.voices.lock();
         for (size_t k = 0; k < centroids.size(); ++k)
-            known[k] = diar::match_saved_voice(state.voices.base().db, centroids[k], threshold);
+            known[k] = diar::match_saved_voice(state.voices.base(lock).db, centroids[k], threshold);
     }
     for (size_t k = 0; k < centroids.size(); ++k) {
         const auto is_nearer = [&](const auto& other) {

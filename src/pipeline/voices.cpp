@@ -33,8 +33,8 @@ bool is_given_by_program(std::string_view name) {
 
 // Changes the saved voices and their file, or neither.
 base::Result<> change_voices(SavedVoices& voices, const std::function<base::Result<>(diar::Db&)>& edit) {
-    std::lock_guard lock(voices.mutex);
-    diar::VoiceBase& base = voices.base();
+    const auto lock = voices.lock();
+    diar::VoiceBase& base = voices.base(lock);
     diar::Db before = base.db;
     auto done = edit(base.db);
     if (done) done = diar::save_voice_base(base);
@@ -44,8 +44,8 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
 
 // The user called one of the record's speakers so.
 bool was_given(SavedVoices& voices, const std::string& record, std::string_view name) {
-    std::lock_guard lock(voices.mutex);
-    return diar::comes_from(voices.base().db, name, record);
+    const auto lock = voices.lock();
+    return diar::comes_from(voices.base(lock).db, name, record);
 }
 
 // Takes back what the user called the voice before: a corrected mistake must not go on being recognised, nor
@@ -141,8 +141,8 @@ std::vector<record_files::Entry> records_naming(const std::string& speaker) {
 }
 
 bool is_saved(SavedVoices& voices, const std::string& name) {
-    std::lock_guard lock(voices.mutex);
-    return std::ranges::any_of(voices.base().db.speakers,
+    const auto lock = voices.lock();
+    return std::ranges::any_of(voices.base(lock).db.speakers,
                                [&](const diar::SpeakerRec& voice) { return same_name(voice.name, name); });
 }
 
@@ -337,9 +337,9 @@ base::Json list_speakers(AppState& state) {
             ++his.count;
             his.last = std::max({his.last, record.created_at, record.updated_at});
         }
-    std::lock_guard lock(state.voices.mutex);
+    const auto lock = state.voices.lock();
     base::Json list = base::Json::array();
-    for (const diar::SpeakerRec& voice : state.voices.base().db.speakers) {
+    for (const diar::SpeakerRec& voice : state.voices.base(lock).db.speakers) {
         const Records his = diar::is_anybody(voice.name) ? Records() : by_name[diar::name_key(voice.name)];
         list.push_back(
             {{"name", voice.name}, {"count", voice.count}, {"records", his.count}, {"last", his.last}});
@@ -382,8 +382,8 @@ base::Result<> delete_saved_speaker(AppState& state, const std::string& name) {
 }
 
 void forget_deleted_records(SavedVoices& voices) {
-    std::lock_guard lock(voices.mutex);
-    diar::VoiceBase& base = voices.base();
+    const auto lock = voices.lock();
+    diar::VoiceBase& base = voices.base(lock);
     size_t forgotten = 0;
     for (diar::SpeakerRec& voice : base.db.speakers)
         forgotten += std::erase_if(voice.records, std::not_fn(record_files::is_there));

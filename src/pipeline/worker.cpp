@@ -20,8 +20,7 @@ namespace pipeline {
 namespace {
 
 void free_models(PipelineSlot& slot) {
-    std::lock_guard lock(slot.mutex);
-    slot.loaded.reset();
+    slot.loaded(slot.lock()).reset();
 }
 
 // The next job, which stays in the queue. A long pause frees the models.

@@ -145,7 +145,8 @@ protected:
             }
             CallScene& scene;
         };
-        jobs.models.loaded = {asr::current_model_choice(), std::make_unique<Engine>(*this), std::nullopt};
+        jobs.models.loaded(jobs.models.lock()) = {asr::current_model_choice(),
+                                                  std::make_unique<Engine>(*this), std::nullopt};
         const pipeline::QueuedJob job{.path = key, .action = "transcribe", .batch = {}};
         return pipeline::run_job(jobs, job, pipeline::plan_of(job.action, config::load()), {});
     }

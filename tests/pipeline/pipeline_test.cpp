@@ -181,17 +181,18 @@ TEST_F(CallSpeakersTest, TellsTheOtherSideApart) {
          })
         EXPECT_EQ(labelled(c.call, c.count), c.speakers) << c.call;
 
-    state.voices.base().db.speakers = {{"Анна", {0, 1, 0, 0}, 1}};
+    auto& saved = state.voices.base(state.voices.lock()).db.speakers;
+    saved = {{"Анна", {0, 1, 0, 0}, 1}};
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3");
-    state.voices.base().db.speakers.push_back({"Анна", {1, 0, 0, 0}, 1});
+    saved.push_back({"Анна", {1, 0, 0, 0}, 1});
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Спикер 3") << "nobody is on both sides";
     EXPECT_EQ(labelled("m0 t2 t2"), "011 Анна Собеседник");
-    state.voices.base().db.speakers = {{"Анна", {0, 0.8f, 0.9f, 0}, 1}};
+    saved = {{"Анна", {0, 0.8f, 0.9f, 0}, 1}};
     settings = {{"speakers", {{"match_threshold", 0.6}}}};
     EXPECT_EQ(labelled("m0 t1 t2"), "012 Вы Анна Анна");
     EXPECT_EQ(labelled("m0 t1 t2", 3), "012 Вы Спикер 2 Анна")
         << "the user says that they are different people";
-    state.voices.base().db.speakers = {{"Олег", {0.9f, 0.8f, 0, 0}, 1}};
+    saved = {{"Олег", {0.9f, 0.8f, 0, 0}, 1}};
     EXPECT_EQ(labelled("m0 t1 t1"), "011 Олег Собеседник") << "who only sounds like him";
     EXPECT_EQ(labelled("m1 t0 t0"), "011 Вы Олег");
 }

@@ -61,6 +61,7 @@ protected:
                                 voice["count"].get<int>());
         return text;
     }
+    diar::Db& known_voices() { return state.voices.base(state.voices.lock()).db; }
     Json event(const std::string& wanted) {
         while (auto next = events->receive_for(std::chrono::minutes(2)))
             if (next->first == wanted) return next->second;
@@ -83,7 +84,7 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     EXPECT_EQ(saved(), "Анна 2") << "each record counts once";
     name(b, 0, "Олег");
     EXPECT_EQ(saved(), "Анна 1, Олег 1");
-    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    EXPECT_EQ(known_voices().speakers[0].centroid, kAnna);
     for (const char* text : {"Спикер 1", "Анна", "Спикер 1"}) name(b, 0, text);
     EXPECT_EQ(saved(), "Анна 1");
 
@@ -130,7 +131,7 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
     const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"created_at", 3}, {"updated_at", 5}});
-    state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
+    known_voices().speakers = {{"Анна", kAnna, 1}};
     EXPECT_EQ(*rename_saved_speaker(state, "анна", "Аня", false), 1u);
     EXPECT_EQ(names_of(a), (Names{"Аня", "Олег"}));
     EXPECT_EQ(record_files::load_transcript(a)->at("updated_at"), 5);
@@ -139,8 +140,8 @@ TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
 
 TEST_F(VoicesTest, ANumberIsAnotherPersonInEachRecord) {
     const std::string a = record("a.wav", {"Анна", "Спикер 2"}, {});
-    state.voices.base().db.speakers = {{"Спикер 2", kOleg, 1}, {"Анна", kAnna, 1}};  // by an earlier version
-    EXPECT_FALSE(diar::match_saved_voice(state.voices.base().db, kOleg, 0.9f));
+    known_voices().speakers = {{"Спикер 2", kOleg, 1}, {"Анна", kAnna, 1}};  // by an earlier version
+    EXPECT_FALSE(diar::match_saved_voice(known_voices(), kOleg, 0.9f));
     EXPECT_EQ(list_speakers(state)[0]["records"], 0);
     EXPECT_EQ(*rename_saved_speaker(state, "Спикер 2", "Олег", false), 0u);
     EXPECT_EQ(names_of(a), (Names{"Анна", "Спикер 2"}));
@@ -152,7 +153,7 @@ TEST_F(VoicesTest, ANumberIsAnotherPersonInEachRecord) {
 TEST_F(VoicesTest, ARenamingThatAFullDiskBrokeOffIsDoneLater) {
     const std::string a = record("a.wav", {"Анна"}, {}, {{"text", std::string(100'000, 'a')}});
     const std::string b = record("b.wav", {"Анна"}, {});
-    state.voices.base().db.speakers = {{"Анна", kAnna, 1}};
+    known_voices().speakers = {{"Анна", kAnna, 1}};
     {
         const FullDisk disk(50'000);
         EXPECT_FALSE(rename_saved_speaker(state, "Анна", "Аня", false));
@@ -168,7 +169,7 @@ TEST_F(VoicesTest, TwoPeopleBecomeOneOnlyWhenTheUserSaysSo) {
     const Json lines = {{{"speaker", 0}}, {{"speaker", 1}}, {{"speaker", 2}}};
     const std::string a =
         record("a.wav", {"Анна", "Олег", "Вера"}, {kAnna, kOleg, kVera}, {{"utterances", lines}});
-    state.voices.base().db.speakers = {{"Анна", kAnna, 1}, {"Олег", kOleg, 1}};
+    known_voices().speakers = {{"Анна", kAnna, 1}, {"Олег", kOleg, 1}};
     for (const char* taken : {"олег", "Вера"}) {
         EXPECT_EQ(*rename_saved_speaker(state, "Анна", taken, false), std::nullopt) << taken;
         EXPECT_EQ(saved(), "Анна 1, Олег 1");
@@ -234,7 +235,7 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
     EXPECT_EQ(saved(), "");
 
     name(call, 1, "Анна");
-    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    EXPECT_EQ(known_voices().speakers[0].centroid, kAnna);
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances"), lines);
 
     // Somebody says «да» while the other one talks.
@@ -246,7 +247,7 @@ TEST_F(VoicesTest, AVoiceIsLearntFromItsLinesWhenTheProgramDoesNotKnowIt) {
         both, {.duration_sec = 9,
                .phrases = {{"me", 0, 9, "долго", kVera, kVera}, {"them", 4, 5, "да", kOleg, kOleg}}}));
     name(both, 1, "Олег");
-    EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kOleg);
+    EXPECT_EQ(known_voices().speakers.back().centroid, kOleg);
 
     state.speaker_centroids.put(call, {kOleg});  // it was the user who found the other speaker
     name(call, 1, "Вера");
@@ -290,7 +291,7 @@ TEST_F(VoicesTest, AFileIsHeardOnceForAllWhoAreNamedMeanwhile) {
     third->take();
     EXPECT_EQ(names_of(call), left);
     name(call, 1, "Нина");
-    EXPECT_EQ(state.voices.base().db.speakers.back().centroid, kVera);
+    EXPECT_EQ(known_voices().speakers.back().centroid, kVera);
 }
 
 TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLeftHim) {
@@ -304,7 +305,7 @@ TEST_F(VoicesTest, WhoWasTakenForOneWithAnotherIsLearntFromTheLinesThatTheUserLe
         return store::update_saved_transcript(call, {}, divided, names, {});
     }));
     name(call, 0, "Анна");
-    EXPECT_EQ(state.voices.base().db.speakers[0].centroid, kAnna);
+    EXPECT_EQ(known_voices().speakers[0].centroid, kAnna);
 }
 
 TEST_F(VoicesTest, ASpeakerWhoIsTakenOutAndComesBackLeavesTheOthersTheirVoices) {
@@ -500,17 +501,14 @@ TEST_F(VoicesTest, ModelsThatNoFileNeedsAreLetGo) {
     static ManualClock clock;  // the queue's thread goes on
     state.clock = &clock;
     write(data / "config.json", R"({"switches": {"diarization": false}})");
-    auto loaded = [&] {
-        std::lock_guard lock(state.models.mutex);
-        return state.models.loaded.has_value();
-    };
+    auto loaded = [&] { return state.models.loaded(state.models.lock()).has_value(); };
     std::filesystem::copy(kSpeech, home / "a.wav");
     ASSERT_TRUE(enqueue_paths(state, {home / "a.wav"}));
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(loaded());
     const asr::ModelChoice choice = asr::current_model_choice();
     EXPECT_EQ(*asr_load::shared_engine(choice.repo, choice.language, choice.accelerate),
-              state.models.loaded->engine)
+              state.models.loaded(state.models.lock())->engine)
         << "dictation gets the same one";
     EXPECT_TRUE(eventually([&] {  // the queue begins to wait at some time after the event
         clock.advance(asr_load::idle_limit());
