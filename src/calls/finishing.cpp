@@ -110,8 +110,7 @@ private:
 
     std::optional<sinks::Transcript> save_text() {
         if (record_files::record_id(recording_.key()).empty()) return note_deleted();
-        pipeline::remember_call_file(calls_.jobs,
-                                     {recording_.key(), recording_.app.name, recording_.app.id, {}});
+        calls_.jobs.call_files.put(recording_.key(), {recording_.app.name, recording_.app.id, {}});
         // Speakers told apart anew by this file would bring back the lines that a transcription replaced.
         if (!interrupted_)
             if (auto written = diar::write_call_voices(recording_.audio_path, voices_); !written)

@@ -149,7 +149,7 @@ void hand_on(const pipeline::AppState& jobs, const std::string& key) {
 
 void queue_transcription(Calls& calls, const std::string& key, const CallApp& app,
                          std::optional<std::string> video) {
-    pipeline::remember_call_file(calls.jobs, {key, app.name, app.id, std::move(video)});
+    calls.jobs.call_files.put(key, {app.name, app.id, std::move(video)});
     pipeline::enqueue_job(calls.jobs, key, "transcribe", "оборванный созвон");
 }
 

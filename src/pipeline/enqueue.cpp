@@ -321,11 +321,4 @@ void drop_pipeline(AppState& state) {
     if (const auto lock = state.models.try_lock()) state.models.loaded(lock).reset();
 }
 
-void remember_call_file(AppState& state, CallFile file) {
-    constexpr size_t kMost = 20;
-    std::lock_guard lock(state.call_files_mutex);
-    state.call_files.push_back(std::move(file));
-    if (state.call_files.size() > kMost) state.call_files.erase(state.call_files.begin());
-}
-
 }  // namespace pipeline

@@ -115,7 +115,7 @@ private:
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.
 struct CallFile {
-    std::string path, app, app_id;
+    std::string app, app_id;
     std::optional<std::string> video;
 };
 
@@ -153,9 +153,7 @@ struct AppState {
     SavedVoices voices;
     youtube::LinkJobs links;
     std::atomic<uint64_t> watcher_generation = 0;
-
-    std::mutex call_files_mutex;
-    std::vector<CallFile> call_files;  // the last 20, oldest first
+    RecentFiles<CallFile> call_files;
 };
 
 // ---- The queue
@@ -196,7 +194,6 @@ void remember_speaker_embeddings(AppState& state, const std::string& file,
 // save answers the record as written.
 base::Result<> save_speakers(AppState& state, const std::string& key, const std::vector<std::string>& names,
                              const std::function<base::Result<base::Json>()>& save);
-void remember_call_file(AppState& state, CallFile file);
 Lines heard_words(const AppState& state,
                   const std::string& file);  // one by one; none once they are forgotten
 

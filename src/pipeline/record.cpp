@@ -25,17 +25,14 @@ void set_if_any(base::Json& record, const char* name, const std::optional<fs::pa
 }
 
 // A recording that is transcribed once more stays a recording.
-void mark_call(AppState& state, base::Json& record, const std::string& key) {
-    std::lock_guard lock(state.call_files_mutex);
-    for (auto call = state.call_files.rbegin(); call != state.call_files.rend(); ++call) {
-        if (fs::path(call->path) != fs::path(key)) continue;
-        record["kind"] = "call";
-        record["call_app"] = call->app;
-        record["call_exe"] = call->app_id;
-        record["in_progress"] = record["interrupted"] = false;
-        if (call->video) record["video"] = *call->video;
-        return;
-    }
+void mark_call(const AppState& state, base::Json& record, const std::string& key) {
+    const auto call = state.call_files.get(key);
+    if (!call) return;
+    record["kind"] = "call";
+    record["call_app"] = call->app;
+    record["call_exe"] = call->app_id;
+    record["in_progress"] = record["interrupted"] = false;
+    if (call->video) record["video"] = *call->video;
 }
 
 // What a call still lacks is tried again at the next start, but not at every one.
