@@ -10,8 +10,9 @@ namespace commands {
 // Where a command runs.
 enum class Lane : char {
     instant,  // on the main thread, at once: touches windows or only a lock
-    pool,  // beside all others: what may take long or ask for a password, and the stops, which never wait in
-           // line
+    // Beside all others: what may take long or ask for a password, and what ends a recording or a dictation,
+    // which never waits in line.
+    pool,
     // Each of the rest is a thread that takes its area's commands one after another.
     settings,
     storage,

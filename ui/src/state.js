@@ -1,5 +1,5 @@
-// The one starting state of the main page. null means "not known yet", an empty text "none"; what
-// belongs to a record lives in its row of `jobs`. A flag ending in "Pop" is an open pop-up.
+// How the main page's state starts. null means "not known yet", an empty text "none"; a field that isn't here comes when
+// it is first set. What belongs to a record lives in its row of `jobs`. A flag ending in "Pop" is an open pop-up.
 import { stateFromConfig } from './backend/config.js';
 import { HOST_OS, IS_NATIVE } from './util.js';
 
