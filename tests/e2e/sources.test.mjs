@@ -1,11 +1,11 @@
-// What is done with the sources.
+// What is done with the sources: building and installing.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
-import { ROOT, newHome, until } from './korvel.mjs';
+import { PROGRAM, ROOT, newHome, until } from './korvel.mjs';
 
 /** A program in place of the system's. */
 const stand = (folder, name, script) => writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
@@ -29,4 +29,24 @@ test('a second build in the same folder waits for the first, and says so', async
   writeFileSync(join(home, 'go'), '');
   assert.deepEqual(await Promise.all(builds.map(({ end }) => end)), [0, 0]);
   assert.deepEqual(lines(), Array(4).fill(['begins', 'ends']).flat());
+});
+
+test('who has installed what he built finds it in the menu when the sources are gone', (t) => {
+  const home = newHome(t);
+  const own = join(home, '.local/share/applications/app.korvel.Korvel.desktop');
+  mkdirSync(dirname(own), { recursive: true });
+  stand(home, 'getent', `echo user:x:1000:1000::${home}:/bin/sh`);
+  const install = (prefix) => {
+    const { status, stderr } = spawnSync('cmake', ['--install', dirname(PROGRAM), '--prefix', prefix],
+      { env: { ...process.env, PATH: `${home}:${process.env.PATH}` }, encoding: 'utf8' });
+    assert.equal(status, 0, stderr);
+  };
+  writeFileSync(own, '[Desktop Entry]\nTryExec=/home/user/korvel/build/release/korvel\n');
+  install(join(home, 'elsewhere'));
+  assert.ok(existsSync(own), 'no menu looks there');
+  install(`/usr/..${home}/system`);
+  assert.ok(!existsSync(own), 'it would hide the installed one');
+  writeFileSync(own, '[Desktop Entry]\nExec=korvel --autostart\n');
+  install(`/usr/..${home}/system`);
+  assert.ok(existsSync(own), 'the user has made it');
 });
