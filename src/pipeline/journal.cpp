@@ -7,6 +7,7 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/media_endings.h"
 #include "base/text.h"
 #include "config/config.h"
 #include "pipeline/arriving.h"
@@ -53,8 +54,7 @@ size_t drop(std::vector<JournalEntry>& entries, const fs::path& source) {
 }
 
 fs::path source_of(const fs::path& folder, const std::string& stem) {
-    for (const char* extension : {"mp4", "mov", "mkv", "avi", "webm", "m4v", "wmv", "flv", "mpg", "mpeg",
-                                  "ts", "mts", "m2ts", "3gp", "ogv", "vob", "mxf", "asf", "f4v"}) {
+    for (std::string_view extension : base::kVideoEndings) {
         fs::path source = folder / fmt::format("{}.{}", stem, extension);
         if (base::is_regular_file(source)) return source;
     }

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
+#include "base/media_endings.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/desktop.h"
@@ -16,9 +17,6 @@ namespace record_files {
 
 namespace {
 
-constexpr std::string_view kVideos[] = {"ts",  "mp4", "mov",  "mkv",  "avi", "m4v", "wmv",
-                                        "flv", "mpg", "mts",  "3gp",  "ogv", "vob", "mxf",
-                                        "asf", "f4v", "webm", "mpeg", "m2ts"};
 constexpr std::string_view kOpened[] = {"mp4", "mkv", "mov", "avi", "m4v", "gif", "webm", "webp"};
 constexpr const char* kForeign = "Это не запись Korvel.";
 constexpr const char* kGone = "Файла нет на месте — его переместили или удалили.";
@@ -27,7 +25,8 @@ constexpr size_t kNameBytes = 180;
 
 std::optional<fs::path> video_path_of(const Json& record, const char* member) {
     fs::path path = base::json_string(record, member);
-    if (std::ranges::find(kVideos, base::extension(path)) == std::end(kVideos)) return std::nullopt;
+    if (std::ranges::find(base::kVideoEndings, base::extension(path)) == std::end(base::kVideoEndings))
+        return std::nullopt;
     return path;
 }
 

@@ -1,5 +1,6 @@
 // Labels of keys and durations, and the text of the language models, without a browser.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import test from 'node:test';
 import { clockLabel, spanLabel } from '../../ui/src/format.js';
 import { renderMarkdown, setTimecodeHandler } from '../../ui/src/md.js';
@@ -22,6 +23,8 @@ test('durations, colours and file kinds', () => {
   assert.deepEqual([7e3, 3725e3].map(clockLabel), ['0:07', '1:02:05']);
   assert.deepEqual([here.hexToRgba('#0a0b0c', 0.5), here.hexToRgba('rgba(1,2,3,1)', 0.5)], ['rgba(10,11,12,0.5)', 'rgba(136,136,136,0.5)']);
   assert.deepEqual(['a.MOV', 'a.m4a', 'mp4', undefined].map(here.isVideoPath), [true, false, false, false]);
+  const [videos, sounds] = readFileSync('src/base/media_endings.h', 'utf8').match(/\{"[^}]+\}/g).map((list) => list.match(/\w+/g));
+  assert.deepEqual([here.VIDEO_EXTS, here.AUDIO_EXTS], [videos, sounds], 'the program takes the same files');
 });
 
 // The tree as text: elements in angle brackets, texts as they are.
