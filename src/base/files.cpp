@@ -144,17 +144,44 @@ fs::path path_of(const Fd& opened) {
     return fmt::format("/proc/{}/fd/{}", ::getpid(), opened.get());
 }
 
+namespace {
+
+// As most systems number them, the user's own has his number.
+bool is_group_of_ours(gid_t group) {
+    return group == 0 || group == ::getuid();
+}
+
+// But for this account and the system, and whom an access list names: desktops let their user in by one.
+bool keeps_others_out(const fs::path& folder) {
+    struct stat status {};
+    return ::stat(folder.c_str(), &status) == 0 && (status.st_mode & S_IXOTH) == 0 &&
+           (status.st_uid == ::getuid() || !is_person(status.st_uid)) &&
+           ((status.st_mode & S_IXGRP) == 0 || is_group_of_ours(status.st_gid));
+}
+
+// So desktops mount a user's disks. To a network drive there are other ways.
+bool is_disk_out_of_reach(std::string_view mount) {
+    if (!split(mount, " - ").back().contains(" /dev/")) return false;
+    fs::path above = split(mount, " ").at(4);
+    while (above.has_relative_path())
+        if (keeps_others_out(above = above.parent_path())) return true;
+    return false;
+}
+
+}  // namespace
+
 bool keeps_others_from_writing(const Fd& folder) {
     struct stat status {};
     if (::fstat(folder.get(), &status) != 0) return false;
-    const bool has_own_group = status.st_gid == ::getuid();  // as most systems number them
-    if ((status.st_mode & (has_own_group ? 0002 : 0022)) != 0) return false;
     const std::string drive = fmt::format(" {}:{} ", major(status.st_dev), minor(status.st_dev));
-    const std::string mounts = read_file("/proc/self/mountinfo").value_or("");
-    return std::ranges::none_of(split(mounts, "\n"), [&](std::string_view mount) {
-        return mount.contains(drive) &&
-               (mount.contains(",noperm") ||
-                (mount.contains(",allow_other") && !mount.contains(",default_permissions")));
+    const std::string list = read_file("/proc/self/mountinfo").value_or("");
+    std::vector<std::string_view> mounts = split(list, "\n");
+    std::erase_if(mounts, [&](std::string_view mount) { return !mount.contains(drive); });
+    if (!mounts.empty() && std::ranges::all_of(mounts, is_disk_out_of_reach)) return true;
+    if ((status.st_mode & (is_group_of_ours(status.st_gid) ? 0002 : 0022)) != 0) return false;
+    return std::ranges::none_of(mounts, [](std::string_view mount) {
+        return mount.contains(",noperm") ||
+               (mount.contains(",allow_other") && !mount.contains(",default_permissions"));
     });
 }
 

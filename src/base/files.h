@@ -59,7 +59,8 @@ Fd find_file(const fs::path& file);  // the same, of files only
 Fd open_file(const fs::path& file);
 fs::path path_of(const Fd& opened);  // for this program and its children, whoever moves the file
 bool is_person(uint32_t account);    // not the system, nor one of its services
-// By its rights, unless the drive only shows them: some network drives let all accounts do what one may.
+// By its rights, unless the drive only shows them: some network drives let all accounts do what one may. Or
+// nobody else gets to its disk.
 bool keeps_others_from_writing(const Fd& folder);
 
 Result<std::string> read_file(const fs::path& file, uint64_t limit = UINT64_MAX);

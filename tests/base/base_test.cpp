@@ -201,6 +201,37 @@ TEST(Files, ALinkThatMayBeAnybodysLeadsOnlyToItsOwnDrive) {
     fs::remove(other);
 }
 
+TEST(Files, ADiskIsTheUsersWhereNobodyElseGetsToIt) {
+    const fs::path above = "/dev/shm/korvel-media-" + random_hex(4), disk = above / "disk";
+    fs::create_directories(disk);
+    ScopeGuard clear_up([&] {
+        mounts.clear();
+        fs::remove_all(above);
+    });
+    struct stat status {};
+    ASSERT_EQ(::stat(disk.c_str(), &status), 0);
+    auto mounted = [&](const fs::path& at, const char* from) {
+        return fmt::format("54 32 {}:{} / {} rw - fuseblk {} rw,allow_other\n", major(status.st_dev),
+                           minor(status.st_dev), at.native(), from);
+    };
+    auto is_ours = [&](const std::string& list) {
+        const fs::path file = *user_temp_dir() / "mounts";
+        mounts.clear();
+        EXPECT_TRUE(write_atomic(file, list));
+        mounts = file;
+        return keeps_others_from_writing(find(disk));
+    };
+    const std::string here = mounted(disk, "/dev/sdb1");
+    for (auto [rights, expected] : {std::pair(0700, true), {0711, false}}) {
+        ASSERT_EQ(::chmod(above.c_str(), static_cast<mode_t>(rights)), 0);
+        ASSERT_EQ(::chmod(disk.c_str(), 0777), 0);
+        EXPECT_EQ(is_ours(here), expected) << rights;
+    }
+    ASSERT_EQ(::chmod(above.c_str(), 0700), 0);
+    EXPECT_FALSE(is_ours(here + mounted("/mnt/disk", "/dev/sdb1"))) << "it is mounted elsewhere, too";
+    EXPECT_FALSE(is_ours(mounted(disk, "//host/share"))) << "others come there by the network";
+}
+
 TEST(Files, AConverterReadsNothingThatComesAfterItsStart) {
     const fs::path folder = *user_temp_dir() / ("late-" + random_hex(4));
     ASSERT_TRUE(write_atomic(folder / "secret", "слова"));
