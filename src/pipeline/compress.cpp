@@ -17,6 +17,7 @@
 #include "pipeline/journal.h"
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
+#include "platform/volumes.h"
 #include "record_files/work_folder.h"
 #include "shell/shell.h"
 #include "sinks/sinks.h"
@@ -105,12 +106,13 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
 constexpr const char* kHalfCopy = "копия не читается или короче исходника";
 
 // The converter's own words are in the log.
-std::string reason_for(const fs::path& source, const std::string& problem) {
+std::string reason_for(const fs::path& source, const fs::path& part, const std::string& problem) {
     if (!base::is_regular_file(source)) return kSourceGone;
     for (auto [words, number] : {std::pair("No space left on device", ENOSPC),
                                  {"Permission denied", EACCES},
                                  {"Read-only file system", EROFS}})
-        if (problem.contains(words)) return base::system_error_text(number);
+        if (problem.contains(words))
+            return platform::failure_at(part, base::system_failure(number)).error().text;
     return problem == kHalfCopy ? kHalfCopy : "FFmpeg остановился с ошибкой, подробности в журнале";
 }
 
@@ -138,7 +140,7 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         problem = finished ? kHalfCopy : outcome.text;
         base::log_info("сжатие: {} не подошёл: {}", encoder.name, problem);
     }
-    return base::fail("{}{}", kNotCompressed, reason_for(source, problem));
+    return base::fail("{}{}", kNotCompressed, reason_for(source, part, problem));
 }
 
 // A blank one too: it is refused, not replaced.

@@ -13,6 +13,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "config/config.h"
+#include "platform/volumes.h"
 
 namespace record_files {
 
@@ -88,7 +89,7 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent, bool may_be_op
     made.note_ = notes_folder() / name;
     // Without a note the folder would only outlive a kill.
     (void)base::write_atomic(made.note_, place.native());
-    if (::mkdir(place.c_str(), 0700) != 0) return base::system_failure();
+    if (::mkdir(place.c_str(), 0700) != 0) return platform::failure_at(place);
     base::Fd folder = open_folder(place);
     if (!may_be_open && !is_only_ours(folder)) {
         ::rmdir(place.c_str());
@@ -96,7 +97,7 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent, bool may_be_op
     }
     base::Fd mark = open_mark(folder, O_WRONLY | O_CREAT | O_EXCL);
     if (!mark) {
-        auto failure = base::system_failure();
+        auto failure = platform::failure_at(place);
         ::rmdir(place.c_str());
         return failure;
     }
@@ -205,11 +206,12 @@ base::Result<fs::path> place(const fs::path& part, const std::function<base::Res
             if (!folder) return base::pass(folder);
             beside.emplace(std::move(*folder));
             file = beside->path() / "whole";
-            if (auto copied = copy_in_blocks(whole, file, placing.cancel); !copied) return base::pass(copied);
+            if (auto copied = copy_in_blocks(whole, file, placing.cancel); !copied)
+                return platform::failure_at(*target, base::pass(copied));
             continue;
         }
         if (problem == EEXIST && !placing.replaces) continue;
-        if (problem != 0) return base::system_failure(problem);
+        if (problem != 0) return platform::failure_at(*target, base::system_failure(problem));
         if (!base::flush_moved(file, *target) && !placing.sources_stay) return base::system_failure();
         return target;
     }

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "ffmpeg/work_files.h"
+#include "platform/volumes.h"
 #include "screenrec/screenrec.h"
 #include "video_export/export.h"
 
@@ -53,9 +54,8 @@ Result<> check_room(const Export& work, const fs::path& folder) {
     for (const auto& [place, needed] : folders) {
         auto free = screenrec::free_disk_bytes(place);
         if (!free || *free >= needed) continue;
-        auto label = screenrec::volume_label_of(place);
-        return base::fail("Не хватает места: нужно около {}, {}свободно {}.", size_text(needed),
-                          label ? fmt::format("на диске {} ", *label) : "", size_text(*free));
+        return base::fail("Не хватает места: нужно около {}, на диске {} свободно {}.", size_text(needed),
+                          platform::disk_name(place), size_text(*free));
     }
     return {};
 }

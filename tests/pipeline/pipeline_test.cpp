@@ -12,9 +12,11 @@
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
+#include "platform/volumes.h"
 #include "record_files/remains.h"
 #include "sinks/sinks.h"
 #include "support/desktop_data.h"
+#include "support/drive_without_rights.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
@@ -230,7 +232,8 @@ TEST_F(Copies, AnUnreadableCopyIsNeverWhole) {
 }
 
 TEST_F(Jobs, ACopyThatMayNotBeWrittenSaysWhy) {
-    write(home / "film.mkv", "a film");
+    const DriveWithoutRights drive;  // so the work is done at home, whose disk is told
+    write(drive.folder / "film.mkv", "a film");
     const std::string path = ::getenv("PATH");
     ::setenv("PATH", (home / "bin").c_str(), 1);
     base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
@@ -239,9 +242,11 @@ TEST_F(Jobs, ACopyThatMayNotBeWrittenSaysWhy) {
               fmt::format("#!/bin/sh\necho libx264; echo 'a.mp4: {}' >&2; exit 1", std::strerror(reason)));
         ::chmod((home / "bin/ffmpeg").c_str(), 0755);
         const auto copy =
-            compress(home / "film.mkv", 720, base::Json::object(), Events(state, "film.mkv"), {});
+            compress(drive.folder / "film.mkv", 720, base::Json::object(), Events(state, "film.mkv"), {});
         ASSERT_FALSE(copy);
-        EXPECT_EQ(copy.error().text, fmt::format("{}{}", kNotCompressed, base::system_error_text(reason)));
+        EXPECT_EQ(copy.error().text,
+                  std::string(kNotCompressed) +
+                      platform::failure_at(home, base::system_failure(reason)).error().text);
     }
 }
 

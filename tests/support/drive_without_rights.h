@@ -26,7 +26,8 @@ public:
 // The system's, in this program.
 extern "C" int mkdir(const char* folder, mode_t rights) noexcept {
     const int failed = ::mkdirat(AT_FDCWD, folder, rights);
-    if (std::filesystem::path(folder).parent_path() == DriveWithoutRights::inserted)
+    if (DriveWithoutRights::rights != 0 &&  // else it may be called before the path was made
+        std::filesystem::path(folder).parent_path() == DriveWithoutRights::inserted)
         ::chmod(folder, DriveWithoutRights::rights);
     return failed;
 }

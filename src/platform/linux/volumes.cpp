@@ -90,6 +90,17 @@ std::optional<std::string> volume_name(const fs::path& path) {
     return mount.has_relative_path() ? std::optional(base::file_name(mount)) : std::nullopt;
 }
 
+std::string disk_name(const fs::path& path) {
+    const auto name = volume_name(path);
+    return name ? "«" + *name + "»" : "с системой";
+}
+
+std::unexpected<base::Error> failure_at(const fs::path& path, std::unexpected<base::Error> failure) {
+    if (failure.error().full_disk())
+        failure.error().text = fmt::format("не хватает места на диске {}", disk_name(path));
+    return failure;
+}
+
 std::optional<fs::path> desktop_folder() {
     return user_folder("DESKTOP");
 }
