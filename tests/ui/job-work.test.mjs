@@ -509,13 +509,23 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
 }));
 
 test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
-  const nameAs = async (answer, before = NAMES[1]) => {
+  const startNaming = async (before = NAMES[1]) => {
     await page.locator('.who', { hasText: before }).first().click();
     await page.keyboard.type(NAMES[0].toUpperCase());
     await page.keyboard.press('Enter');
+    await page.getByRole('dialog').waitFor();
+  };
+  const nameAs = async (answer, before) => {
+    await startNaming(before);
     await page.getByRole('button', { name: answer }).click();
   };
   const speakers = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
+  for (const dismiss of [() => page.keyboard.press('Escape'), () => page.locator('.modal-shade').click({ position: { x: 9, y: 9 } })]) {
+    await startNaming();
+    await dismiss();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    assert.deepEqual([await speakers(), await page.evaluate(() => fake.named('rename_speaker'))], [NAMES, []]);
+  }
   await nameAs('Разные люди');
   await nameAs('Разные люди', NAMES[2]);
   assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
@@ -706,7 +716,7 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => fake.named('ai_chat').length);
   await page.getByText('Когда открытие?').waitFor();
   await page.getByRole('button', { name: 'Остановить' }).click();
-  await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+  await page.getByRole('button', { name: /попытка остановлена через/ }).waitFor();
   // A command leaves no question to send, so the button that stopped it rests.
   await page.getByLabel('Вопрос о записи').fill('');
   await page.getByRole('button', { name: 'Цифры и факты' }).click();
@@ -719,7 +729,7 @@ test('a first answer that was stopped leaves a line, a deleted one nothing', () 
     await page.getByRole('tab', { name: tab }).click();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.getByRole('button', { name: 'Остановить' }).press('Enter');
-    await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+    await page.getByRole('button', { name: /попытка остановлена через/ }).waitFor();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.waitForFunction((name) => fake.named(name).length === 2, command);
     await page.evaluate(([key, kind]) => fake.emit('ai:done', { key, kind, gen: app._aiGen, ok: true, text: 'Итог' }), [KEY, tab === 'Чат' ? 'chat' : 'summary']);

@@ -87,8 +87,14 @@ export const popups = {
     return confirm;
   },
 
+  /** Esc, or a click beside it. The second button does the same, unless it is an answer of its own. */
   closeConfirm() {
     this.takeConfirm()?.onCancel?.();
+  },
+
+  refuseConfirm() {
+    const confirm = this.takeConfirm();
+    (confirm?.onRefuse || confirm?.onCancel)?.();
   },
 
   acceptConfirm() {
