@@ -716,7 +716,7 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => fake.named('ai_chat').length);
   await page.getByText('Когда открытие?').waitFor();
   await page.getByRole('button', { name: 'Остановить' }).click();
-  await page.getByRole('button', { name: /попытка остановлена через/ }).waitFor();
+  await page.getByRole('button', { name: 'Отправить' }).waitFor();
   // A command leaves no question to send, so the button that stopped it rests.
   await page.getByLabel('Вопрос о записи').fill('');
   await page.getByRole('button', { name: 'Цифры и факты' }).click();
@@ -724,16 +724,21 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
-test('a first answer that was stopped leaves a line, a deleted one nothing', () => withRecord({}, async (page) => {
-  for (const [tab, ask, command] of [['Конспект', 'Сделать конспект', 'ai_summarize'], ['Чат', 'Цифры и факты', 'ai_chat']]) {
+test('a first answer that was stopped leaves a line, a later one that failed or a deleted one nothing', () => withRecord({}, async (page) => {
+  for (const [tab, ask, command, kind] of [['Конспект', 'Сделать конспект', 'ai_summarize', 'summary'], ['Чат', 'Цифры и факты', 'ai_chat', 'chat']]) {
+    const end = (how) => page.evaluate((done) => fake.emit('ai:done', { ...done, gen: app._aiGen }), { key: KEY, kind, ...how });
     await page.getByRole('tab', { name: tab }).click();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.getByRole('button', { name: 'Остановить' }).press('Enter');
-    await page.getByRole('button', { name: /попытка остановлена через/ }).waitFor();
+    await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.waitForFunction((name) => fake.named(name).length === 2, command);
-    await page.evaluate(([key, kind]) => fake.emit('ai:done', { key, kind, gen: app._aiGen, ok: true, text: 'Итог' }), [KEY, tab === 'Чат' ? 'chat' : 'summary']);
+    await end({ ok: true, text: 'Итог' });
     await page.getByRole('button', { name: /^(Ответ|Конспект собран) за/ }).waitFor();
+    await page.evaluate((asked) => app.startAi(asked, { promptId: 'key' }), kind);
+    await end({ ok: false, error: 'Ключ не принят', code: 'auth' });
+    await page.getByRole('alert').filter({ hasText: 'Ключ не принят' }).waitFor();
+    assert.equal(await page.locator('.lastrun').count(), 0, 'it would seem to be the old answer\'s');
     await page.getByRole('button', { name: /^(Очистить чат|Удалить конспект)$/ }).press('Enter');
     await page.getByRole('dialog').getByRole('button', { name: /^(Очистить|Удалить)$/ }).click();
     await page.waitForFunction(() => !document.querySelector('.lastrun'));
