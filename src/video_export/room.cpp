@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "ffmpeg/work_files.h"
+#include "platform/volumes.h"
 #include "screenrec/screenrec.h"
 #include "video_export/export.h"
 
@@ -51,7 +52,7 @@ Result<> check_room(const Export& work, const fs::path& folder) {
     const std::pair<fs::path, double> folders[] = {{folder, need.working},
                                                    {work.destination.folder, need.result}};
     for (const auto& [place, needed] : folders) {
-        auto free = screenrec::free_disk_bytes(place);
+        auto free = platform::free_bytes(place);
         if (!free || *free >= needed) continue;
         auto label = screenrec::volume_label_of(place);
         return base::fail("Не хватает места: нужно около {}, {}свободно {}.", size_text(needed),
