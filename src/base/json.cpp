@@ -73,9 +73,9 @@ std::string json_string(const Json& object, const char* key, std::string_view ot
     return value.is_string() ? value.get<std::string>() : std::string(otherwise);
 }
 
-double json_double(const Json& object, const char* key, double otherwise) {
+double json_double(const Json& object, const char* key) {
     const Json& value = json_member(object, key);
-    return value.is_number() ? value.get<double>() : otherwise;
+    return value.is_number() ? value.get<double>() : 0;
 }
 
 int64_t json_int(const Json& object, const char* key, int64_t otherwise) {

@@ -25,7 +25,7 @@ double json_number(float value);
 
 // Reading without surprises: a missing member, another kind or a non-object gives the default.
 std::string json_string(const Json& object, const char* key, std::string_view otherwise = {});
-double json_double(const Json& object, const char* key, double otherwise = 0);
+double json_double(const Json& object, const char* key);
 int64_t json_int(const Json& object, const char* key, int64_t otherwise = 0);
 bool json_bool(const Json& object, const char* key, bool otherwise = false);
 const Json& json_member(const Json& object, const char* key);  // null when missing

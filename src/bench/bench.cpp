@@ -51,6 +51,11 @@ struct BenchRow {
     }
 };
 
+std::optional<std::string> cpu_brand() {
+    std::string name = platform::processor_name();
+    return name.empty() ? std::nullopt : std::optional(std::move(name));
+}
+
 bool wants_accelerator() {
     const base::Json settings = config::load();
     const base::Json* device = config::find(settings, "model.device");
@@ -145,11 +150,6 @@ void run(const std::vector<std::string>& repos, const Emit& emit, const base::Ca
 }
 
 }  // namespace
-
-std::optional<std::string> cpu_brand() {
-    std::string name = platform::processor_name();
-    return name.empty() ? std::nullopt : std::optional(std::move(name));
-}
 
 std::string hardware_id() {
     const char* named = std::getenv("PROCESSOR_IDENTIFIER");

@@ -31,7 +31,6 @@ std::vector<ModelRow> model_catalog();
 base::Json row_json(const ModelRow& row);
 
 std::string hardware_id();
-std::optional<std::string> cpu_brand();
 
 // Commands of the settings page.
 base::Result<> bench_run(std::vector<std::string> repos, Emit emit);  // goes on by "bench:…" events

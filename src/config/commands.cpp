@@ -10,9 +10,6 @@ namespace config {
 
 namespace {
 
-constexpr double kFastThreshold = 0.3;
-constexpr double kMatchThreshold = 0.75;
-
 constexpr std::string_view kFolders[] = {"output.kb_folder", "integrations.obsidian.folder", "recording.dir",
                                          "video.export_dir"};
 
@@ -138,7 +135,7 @@ Result<> reset_config() {
 
 Json get_settings() {
     Json document = load();
-    double clarity = std::round((1 - get_num(document, "diarization.fast_threshold", kFastThreshold)) * 100);
+    double clarity = std::round((1 - get_num(document, "diarization.fast_threshold", kSpeakerCut)) * 100);
     double match = std::round(get_num(document, "speakers.match_threshold", kMatchThreshold) * 100);
     Json settings = {{"clarity", static_cast<int>(std::clamp(clarity, 60.0, 90.0))},
                      {"match_threshold", base::saturate<int>(match)},

@@ -63,6 +63,8 @@ Result<> set_config_value(const std::string& key, const Json& value);
 // Deletes the secrets that the settings named, too. Those that can't be deleted now stay named for the next
 // time, and are told as an error.
 Result<> reset_config();
+// Until the user sets them: how far apart a speaker's phrases may lie, and how near a saved voice must be.
+inline constexpr double kSpeakerCut = 0.3, kMatchThreshold = 0.75;
 Json get_settings();  // {clarity, match_threshold, num_speakers}, and "damaged" while the file is
 Result<> set_setting(const std::string& key, double value);
 Result<bool> set_notion_key(const std::string& key);  // true: a key is stored now

@@ -140,10 +140,9 @@ void send_usage_ping() {
         base::log_warn("статистика не отправлена: {}", sent.error().text);
 }
 
-void report_usage(const base::CancelFlag& stop) {
+void report_usage() {
     if (!need_backend()) return;
-    do send_usage_ping();
-    while (!stop.wait_for(USAGE_PING_INTERVAL));
+    for (;; std::this_thread::sleep_for(USAGE_PING_INTERVAL)) send_usage_ping();
 }
 
 }  // namespace feedback

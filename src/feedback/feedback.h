@@ -16,7 +16,7 @@ bool has_backend();              // with its key
 base::Result<std::string> device_id();  // of this installation, for reports and votes; made on first need
 
 void send_usage_ping();  // one, under an id of its own; none before the wizard's end or when the user said no
-void report_usage(const base::CancelFlag& stop);  // one now and every twelve hours
+void report_usage();     // one now and every twelve hours
 
 base::Result<> check_screenshots(const std::vector<std::string>& paths);
 // The report is always kept in the data folder. {sent, error}; without a backend also {folder}.

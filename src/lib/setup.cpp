@@ -75,8 +75,8 @@ void start_background_work(App& app, bool first_run) {
         live_filters::remove_old_previews,
         screenrec::migrate_companions,
         video_stream::prune_preview_copies,
-        [&app] { updater::auto_update_loop(app.update, {}); },
-        [] { feedback::report_usage({}); },
+        [&app] { updater::auto_update_loop(app.update); },
+        feedback::report_usage,
     };
     for (const auto& step : steps) base::run_on_pool(step);
 }

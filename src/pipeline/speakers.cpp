@@ -13,9 +13,6 @@ namespace pipeline {
 
 namespace {
 
-constexpr double kCut = 0.3;
-constexpr double kMatchThreshold = 0.75;
-
 // Where the speakers go when those whom the program knows as one person become one.
 std::vector<uint32_t> join_same_names(const std::vector<std::optional<std::string>>& names, bool may_join) {
     std::vector<uint32_t> place;
@@ -128,7 +125,7 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
 }
 
 float speaker_cut(const base::Json& settings) {
-    return static_cast<float>(config::get_num(settings, "diarization.fast_threshold", kCut));
+    return static_cast<float>(config::get_num(settings, "diarization.fast_threshold", config::kSpeakerCut));
 }
 
 std::string default_speaker_name(size_t index) {
@@ -141,7 +138,7 @@ std::vector<std::optional<std::string>> saved_names(AppState& state, const base:
     std::vector<std::optional<std::string>> names(centroids.size());
     if (!config::is_on(settings, "speakers.recognize_saved", true)) return names;
     auto threshold =
-        static_cast<float>(config::get_num(settings, "speakers.match_threshold", kMatchThreshold));
+        static_cast<float>(config::get_num(settings, "speakers.match_threshold", config::kMatchThreshold));
     std::vector<std::optional<diar::KnownVoice>> known(centroids.size());
     {
         const auto lock = state.voices.lock();

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "calls/calls.h"
 #include "config/config.h"
+#include "platform/volumes.h"
 #include "record_files/exports.h"
 #include "recwin/recwin.h"
 
@@ -19,7 +20,7 @@ namespace {
 constexpr uint64_t kGigabyte = 1'000'000'000;
 
 Disk disk_of(const fs::path& folder) {
-    return {screenrec::volume_label(folder), screenrec::free_disk_bytes(folder)};
+    return {screenrec::volume_label(folder), platform::free_bytes(folder)};
 }
 
 Json whole_gigabytes(const Disk& disk) {

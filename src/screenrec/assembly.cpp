@@ -120,7 +120,7 @@ private:
         for (const VideoSegment& segment : recording_.segments) bytes += base::size_of(segment.file);
         for (const fs::path& folder : {recording_.target.parent_path(), work}) {
             if (platform::largest_file(folder).value_or(bytes) < bytes) return base::system_failure(EFBIG);
-            if (free_disk_bytes(folder).value_or(bytes) < bytes) return base::system_failure(ENOSPC);
+            if (platform::free_bytes(folder).value_or(bytes) < bytes) return base::system_failure(ENOSPC);
         }
         return {};
     }

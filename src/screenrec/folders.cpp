@@ -32,10 +32,6 @@ const char* volume_text(Volume volume) {
     return volume == Volume::app ? "App" : "Recordings";
 }
 
-std::optional<uint64_t> free_disk_bytes(const fs::path& path) {
-    return platform::free_bytes(path);
-}
-
 // The video counts twice: it is written once more when the recording is assembled.
 double minutes_left(double free_bytes, const QualityPreset& preset) {
     return (free_bytes - kReserve) / 1e9 / (2 * preset.gb_per_hour + kRawTracks + kSpeechTracks) * 60;

@@ -9,6 +9,7 @@
 #include "base/channel.h"
 #include "base/time.h"
 #include "live_filters/live_filters.h"
+#include "platform/volumes.h"
 #include "screenrec/assembly.h"
 
 // The picture of a recording with all that belongs to it: screen segments, camera, cursor trail, 48 kHz
@@ -51,7 +52,7 @@ struct RecorderLinks {
     std::function<void(uint64_t)> recorded_bytes;
 
     const base::Clock* clock = &base::steady_clock();  // of the watchdogs
-    std::function<std::optional<uint64_t>(const fs::path&)> free_bytes = free_disk_bytes;
+    std::function<std::optional<uint64_t>(const fs::path&)> free_bytes = platform::free_bytes;
 };
 
 // Asks the converter and the cameras ahead of a start, whose first words would else wait for them. Blocks.

@@ -122,7 +122,6 @@ const QualityPreset& quality_preset(const Json& settings);
 enum class Volume { recordings, app };
 const char* volume_text(Volume volume);  // for the log
 
-std::optional<uint64_t> free_disk_bytes(const fs::path& path);
 double minutes_left(double free_bytes, const QualityPreset& preset);  // may be negative
 bool is_room_to_start(uint64_t free_bytes, const QualityPreset& preset);
 inline constexpr uint64_t kRoomToStart = 5'000'000'000;  // bytes, at least

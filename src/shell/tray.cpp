@@ -30,15 +30,15 @@ const char* pause_text(bool paused) {
     return paused ? "Продолжить запись" : "Пауза";
 }
 
-}  // namespace
-
 platform::Menu idle_menu() {
     return menu_with({{"capture", "Захват видео"}, {"record_call", "Записать только звук"}});
 }
 
-platform::Menu recording_menu(bool paused) {
-    return menu_with({{"rec_pause", pause_text(paused)}, {"rec_stop", "Остановить запись"}});
+platform::Menu recording_menu() {
+    return menu_with({{"rec_pause", pause_text(false)}, {"rec_stop", "Остановить запись"}});
 }
+
+}  // namespace
 
 std::string tray_title(const std::optional<std::string>& name, bool video, bool paused) {
     if (!name) return platform::kApplicationName;
@@ -57,7 +57,7 @@ void show_recording_in_tray(std::optional<std::string> name, bool video) {
     platform::post([name = std::move(name), video] {
         recording = {name, video};
         platform::set_tray_title(tray_title(name, video, false));
-        platform::set_tray_menu(name ? recording_menu(false) : idle_menu());
+        platform::set_tray_menu(name ? recording_menu() : idle_menu());
     });
 }
 

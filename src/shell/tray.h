@@ -9,8 +9,6 @@
 // The tray's menus as data. lib builds the tray and answers its items.
 namespace shell {
 
-platform::Menu idle_menu();
-platform::Menu recording_menu(bool paused);
 std::string tray_title(const std::optional<std::string>& recording, bool video, bool paused);
 
 // Main thread. with_updates: there is somewhere to get them from.

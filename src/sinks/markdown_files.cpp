@@ -136,9 +136,8 @@ base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, 
     return save(folder, file_name_of(transcript, naming), transcript, previous);
 }
 
-base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,
-                                                    const fs::path& previous) {
-    return save_to_users(folder, file_name_of(transcript, "{name}"), transcript, [=] { return previous; });
+base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript) {
+    return save_to_users(folder, file_name_of(transcript, "{name}"), transcript, [] { return fs::path(); });
 }
 
 Copies save_copies(const base::Json& settings, const Transcript& transcript, const base::Json& record,

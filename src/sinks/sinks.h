@@ -64,8 +64,7 @@ std::string naming_of_copies(const base::Json& settings);  // a template like "{
 // folder, named by the template.
 base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
                                                   const fs::path& previous = {});
-base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript,
-                                                    const fs::path& previous = {});
+base::Result<fs::path> save_transcript_md_to_folder(const fs::path& folder, const Transcript& transcript);
 
 // Both copies of a finished job, as the settings want them.
 struct Copies {

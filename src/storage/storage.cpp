@@ -46,6 +46,39 @@ std::optional<Area> find_area(const std::string& id) {
     return area == all.end() ? std::nullopt : std::optional(std::move(*area));
 }
 
+struct DirSize {
+    uint64_t bytes = 0;
+    uint64_t files = 0;
+    bool truncated = false;  // the time ran out
+};
+
+DirSize dir_size(const fs::path& folder) {
+    int64_t start = base::steady_millis();
+    DirSize sum;
+    std::vector<std::pair<fs::path, int>> waiting = {{folder, 0}};
+    while (!waiting.empty()) {
+        auto [next, depth] = std::move(waiting.back());
+        waiting.pop_back();
+        if (base::steady_millis() - start > kWalkMillis) {
+            sum.truncated = true;
+            break;
+        }
+        std::error_code failure;
+        for (fs::directory_iterator entry(next, failure), end; !failure && entry != end;
+             entry.increment(failure)) {
+            struct stat status {};
+            if (::lstat(entry->path().c_str(), &status) != 0) continue;
+            if (S_ISDIR(status.st_mode)) {
+                if (depth + 1 < kDepthLimit) waiting.emplace_back(entry->path(), depth + 1);
+                continue;
+            }
+            sum.bytes += static_cast<uint64_t>(status.st_size);
+            ++sum.files;
+        }
+    }
+    return sum;
+}
+
 Json measure(const Area& area) {
     DirSize size = dir_size(area.folder);
     return {{"bytes", size.bytes},
@@ -96,33 +129,6 @@ std::vector<Area> areas() {
     };
     if (auto folder = ollama_folder()) list.push_back({"ollama", *folder});
     return list;
-}
-
-DirSize dir_size(const fs::path& folder) {
-    int64_t start = base::steady_millis();
-    DirSize sum;
-    std::vector<std::pair<fs::path, int>> waiting = {{folder, 0}};
-    while (!waiting.empty()) {
-        auto [next, depth] = std::move(waiting.back());
-        waiting.pop_back();
-        if (base::steady_millis() - start > kWalkMillis) {
-            sum.truncated = true;
-            break;
-        }
-        std::error_code failure;
-        for (fs::directory_iterator entry(next, failure), end; !failure && entry != end;
-             entry.increment(failure)) {
-            struct stat status {};
-            if (::lstat(entry->path().c_str(), &status) != 0) continue;
-            if (S_ISDIR(status.st_mode)) {
-                if (depth + 1 < kDepthLimit) waiting.emplace_back(entry->path(), depth + 1);
-                continue;
-            }
-            sum.bytes += static_cast<uint64_t>(status.st_size);
-            ++sum.files;
-        }
-    }
-    return sum;
 }
 
 Json storage_quick() {

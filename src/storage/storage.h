@@ -22,13 +22,6 @@ struct Area {
 };
 std::vector<Area> areas();
 
-struct DirSize {
-    uint64_t bytes = 0;
-    uint64_t files = 0;
-    bool truncated = false;  // the time ran out
-};
-DirSize dir_size(const std::filesystem::path& folder);
-
 // Commands. The scan answers at once and sends "storage:area" for each folder, then "storage:done"; emit is
 // called on a thread of the pool. Clearing may take long: never on the main thread.
 using platform::Emit;

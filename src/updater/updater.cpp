@@ -128,10 +128,12 @@ void PendingUpdate::check(bool announce) {
         emit_("update:none", base::Json::object());
 }
 
-void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop) {
+void auto_update_loop(PendingUpdate& pending) {
     if (!has_update_host()) return;
-    for (auto pause = 2s; !stop.wait_for(pause); pause = 300s)
+    for (auto pause = 2s;; pause = 300s) {
+        std::this_thread::sleep_for(pause);
         if (config::is_on(config::load(), "update.auto", true)) pending.check(false);
+    }
 }
 
 std::string busy_reason(const Work& work) {

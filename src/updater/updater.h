@@ -69,7 +69,7 @@ private:
 };
 
 // Checks every five minutes while the settings want it. A build without an update host returns at once.
-void auto_update_loop(PendingUpdate& pending, const base::CancelFlag& stop);
+void auto_update_loop(PendingUpdate& pending);
 
 struct Work {
     bool in_call = false, recording = false, dictating = false, recognising = false, exporting = false;

@@ -52,7 +52,7 @@ Result<> check_room(const Export& work, const fs::path& folder) {
     const std::pair<fs::path, double> folders[] = {{folder, need.working},
                                                    {work.destination.folder, need.result}};
     for (const auto& [place, needed] : folders) {
-        auto free = screenrec::free_disk_bytes(place);
+        auto free = platform::free_bytes(place);
         if (!free || *free >= needed) continue;
         return base::fail("Не хватает места: нужно около {}, на диске {} свободно {}.", size_text(needed),
                           platform::disk_name(place), size_text(*free));

@@ -109,7 +109,7 @@ const REPLIES = {
     updates: true, statistics: true,
   },
   queue_snapshot: { pending: [], active: null }, history_page: { items: [], total: 0, nextCursor: null },
-  onboarding_status: { needed: false }, list_permissions: [], get_update_status: { stage: 'idle' }, ui_close_pending: null,
+  onboarding_status: { needed: false, returning: true }, list_permissions: [], get_update_status: { stage: 'idle' }, ui_close_pending: null,
   app_icons: {}, allow_asset: null, delete_history: true, bench_status: null, video_export_status: { recent: [], queued: [], current: null },
 };
 

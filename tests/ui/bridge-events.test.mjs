@@ -444,6 +444,15 @@ test('the start reads settings, queue and an early close; a failure says so', as
     ['Не удалось загрузить настройки: config.json сейчас не читается', 0]);
 });
 
+test('who begins by giving the program a file is told nothing of earlier versions', () => withPage(
+  { onboarding_status: { needed: false, returning: false }, get_config: { ui: { notes_seen: '' } } },
+  async ({ page, state }) => {
+    await page.waitForFunction(() => window.fake.named('set_config_value').length);
+    await page.evaluate(() => new Promise((done) => { setTimeout(done, 900); }));  // behind the one that would open them
+    assert.deepEqual(await state('patchnotesOpen'), [false]);
+  },
+));
+
 test('an export proposes a sound name and reports the written file', () => withPage(
   { history_page: { items: [record('a.mp4', 300, { title: 'Отчёт 2.0/итог' })], total: 1, nextCursor: null }, export_transcript: '/home/u/Отчёт.md' },
   async ({ page, named, toasts }) => {

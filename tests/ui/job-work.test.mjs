@@ -509,13 +509,23 @@ test('a voice is named once, from the known ones', () => withRecord({ names: [NA
 }));
 
 test('one name is one speaker, or the user says who is who', () => withRecord({ utterances: utterances(6) }, async (page) => {
-  const nameAs = async (answer, before = NAMES[1]) => {
+  const startNaming = async (before = NAMES[1]) => {
     await page.locator('.who', { hasText: before }).first().click();
     await page.keyboard.type(NAMES[0].toUpperCase());
     await page.keyboard.press('Enter');
+    await page.getByRole('dialog').waitFor();
+  };
+  const nameAs = async (answer, before) => {
+    await startNaming(before);
     await page.getByRole('button', { name: answer }).click();
   };
   const speakers = () => page.evaluate(() => app.activeJob().speakers.map((speaker) => speaker.name));
+  for (const dismiss of [() => page.keyboard.press('Escape'), () => page.locator('.modal-shade').click({ position: { x: 9, y: 9 } })]) {
+    await startNaming();
+    await dismiss();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    assert.deepEqual([await speakers(), await page.evaluate(() => fake.named('rename_speaker'))], [NAMES, []]);
+  }
   await nameAs('Разные люди');
   await nameAs('Разные люди', NAMES[2]);
   assert.deepEqual(await speakers(), [NAMES[0], ...[2, 3].map((number) => `${NAMES[0].toUpperCase()} (${number})`)]);
@@ -706,7 +716,7 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => fake.named('ai_chat').length);
   await page.getByText('Когда открытие?').waitFor();
   await page.getByRole('button', { name: 'Остановить' }).click();
-  await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
+  await page.getByRole('button', { name: 'Отправить' }).waitFor();
   // A command leaves no question to send, so the button that stopped it rests.
   await page.getByLabel('Вопрос о записи').fill('');
   await page.getByRole('button', { name: 'Цифры и факты' }).click();
@@ -714,16 +724,21 @@ test('an answer grows in its place and stays with the record', () => withRecord(
   await page.waitForFunction(() => document.activeElement.ariaLabel === 'Вопрос о записи');
 }));
 
-test('a first answer that was stopped leaves a line, a deleted one nothing', () => withRecord({}, async (page) => {
-  for (const [tab, ask, command] of [['Конспект', 'Сделать конспект', 'ai_summarize'], ['Чат', 'Цифры и факты', 'ai_chat']]) {
+test('a first answer that was stopped leaves a line, a later one that failed or a deleted one nothing', () => withRecord({}, async (page) => {
+  for (const [tab, ask, command, kind] of [['Конспект', 'Сделать конспект', 'ai_summarize', 'summary'], ['Чат', 'Цифры и факты', 'ai_chat', 'chat']]) {
+    const end = (how) => page.evaluate((done) => fake.emit('ai:done', { ...done, gen: app._aiGen }), { key: KEY, kind, ...how });
     await page.getByRole('tab', { name: tab }).click();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.getByRole('button', { name: 'Остановить' }).press('Enter');
     await page.getByRole('button', { name: /Остановлено через/ }).waitFor();
     await page.getByRole('button', { name: ask }).press('Enter');
     await page.waitForFunction((name) => fake.named(name).length === 2, command);
-    await page.evaluate(([key, kind]) => fake.emit('ai:done', { key, kind, gen: app._aiGen, ok: true, text: 'Итог' }), [KEY, tab === 'Чат' ? 'chat' : 'summary']);
+    await end({ ok: true, text: 'Итог' });
     await page.getByRole('button', { name: /^(Ответ|Конспект собран) за/ }).waitFor();
+    await page.evaluate((asked) => app.startAi(asked, { promptId: 'key' }), kind);
+    await end({ ok: false, error: 'Ключ не принят', code: 'auth' });
+    await page.getByRole('alert').filter({ hasText: 'Ключ не принят' }).waitFor();
+    assert.equal(await page.locator('.lastrun').count(), 0, 'it would seem to be the old answer\'s');
     await page.getByRole('button', { name: /^(Очистить чат|Удалить конспект)$/ }).press('Enter');
     await page.getByRole('dialog').getByRole('button', { name: /^(Очистить|Удалить)$/ }).click();
     await page.waitForFunction(() => !document.querySelector('.lastrun'));

@@ -288,7 +288,7 @@ $('expand').onclick = () => {
   send('call_set_expanded', { expanded: state.open });
 };
 document.addEventListener('click', closeMenus);
-enableDrag(card, 'call', LINE_HEIGHT);
+enableDrag(card, LINE_HEIGHT);
 
 // The window outlives its calls, but its first one began before the page was there. News that overtake the
 // answer make it stale: then it is asked for again.

@@ -4,7 +4,7 @@ const isScrollBar = ({ target, offsetX }) => target.clientWidth > 0 && offsetX >
 const SETTLES_MS = 200;  // the last step of a drag comes late
 
 /** A panel that has grown upwards is remembered where it will stand with its usual height. */
-export function enableDrag(root, label, usualHeight) {
+export function enableDrag(root, usualHeight) {
   const api = window.korvel;
   if (!api || !api.window) return;
   let start = null;
@@ -16,7 +16,7 @@ export function enableDrag(root, label, usualHeight) {
       if (from.x === to.x && from.y === to.y) return;
       const enlarged = outerHeight / innerHeight;  // with the desktop's text
       const grown = Math.round((innerHeight - usualHeight) * enlarged * devicePixelRatio);
-      await api.invoke('overlay_save_pos', { label, x: to.x, y: to.y + grown });
+      await api.invoke('overlay_save_pos', { label: 'call', x: to.x, y: to.y + grown });
     } catch {
       // The panel then opens in its usual corner.
     }

@@ -212,7 +212,7 @@ export function renderConfirm(app, v) {
     ${v.confirmCheck && html`<div class="mcheck"><div class="grow"><span>${v.confirmCheck}</span>${
       v.confirmCheckHint && html`<small>${nbsp(v.confirmCheckHint)}</small>`}</div>${
       toggle({ on: v.confirmChecked, label: v.confirmCheck, onClick: app.toggleConfirmCheck })}</div>`}
-    <div class="mfoot">${mainBtn(v.confirmCancelLabel, app.closeConfirm)}
+    <div class="mfoot">${mainBtn(v.confirmCancelLabel, app.refuseConfirm)}
       ${mainBtn(v.confirmLabel, app.acceptConfirm, { kind: v.confirmDanger ? 'danger' : 'primary' })}</div>`);
 }
 

@@ -101,7 +101,7 @@ export function historyMenu(app) {
     },
     (video || ownFile) && {
       icon: 'i-folder', label: 'Показать в папке',
-      run: () => (video ? app.backend.historyReveal(menu.key, 'video') : app.backend.reveal(ownFile)),
+      run: () => (video ? app.backend.revealVideo(menu.key) : app.backend.reveal(ownFile)),
     },
     { icon: 'i-pencil', label: 'Переименовать', run: () => app.renameHistoryJob(job.id) },
     { icon: 'i-trash', label: 'Удалить запись', danger: true, run: (e) => app.deleteHistoryJob(job.id)(e) },

@@ -51,8 +51,9 @@ function runVals(app, state, key) {
 const ENDED = { cancelled: 'Остановлено через', error: 'Прервалось через' };
 const DONE = { summary: 'Конспект собран за', chat: 'Ответ за' };
 
-function lastRunVals({ aiLastRun: run, aiLastRunOpen }, key, kind) {
-  if (!run || run.key !== key || run.kind !== kind) return null;
+/** Under an older answer, a run that has ended without one would seem to be that answer's. */
+function lastRunVals({ aiLastRun: run, aiLastRunOpen }, key, kind, answered) {
+  if (!run || run.key !== key || run.kind !== kind || (answered && run.status !== 'ok')) return null;
   return {
     title: `${ENDED[run.status] || DONE[kind]} ${spanLabel(run.endedAt - run.startedAt)}`,
     open: aiLastRunOpen,
@@ -195,13 +196,13 @@ export function jobAiVals(app, state, job, lines) {
   const values = { jobAi: { ...readyVals(state), run, error: state.aiErrorKey === key && isItsTab ? state.aiError : '' } };
   if (mode === 'summary') {
     Object.assign(values.jobAi, {
-      summary: summaryVals(app, job, lines), piece: state.aiPiece?.key === key && state.aiPiece.summary.text, choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary'),
+      summary: summaryVals(app, job, lines), piece: state.aiPiece?.key === key && state.aiPiece.summary.text, choice: choiceVals(app, state), last: lastRunVals(state, key, 'summary', !!job.ai?.summary),
     });
   }
   if (mode === 'chat') {
     Object.assign(values.jobAi, {
       messages: job.ai?.chat || [], edit: editVals(app, state, job, key), commands: commandVals(app, state),
-      model: modelVals(app, state), last: lastRunVals(state, key, 'chat'), input: job.aiChatInput || '', listens: !!state.chatMicOn,
+      model: modelVals(app, state), last: lastRunVals(state, key, 'chat', !!job.ai?.chat?.length), input: job.aiChatInput || '', listens: !!state.chatMicOn,
     });
   }
   return values;

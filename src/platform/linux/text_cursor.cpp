@@ -21,6 +21,8 @@ namespace platform {
 
 namespace {
 
+constexpr char32_t kLeft = 1U << 31;  // joins a sign when the cursor has gone elsewhere
+
 // Of what the user types no more is kept.
 struct Cursor {
     char32_t sign = 0;  // the last one that was typed or put there
@@ -69,8 +71,12 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
                            : meaning == XK_ISO_Left_Tab ? U'\t'
                                                         : gdk_keyval_to_unicode(static_cast<guint>(meaning));
     char32_t& sign = cursors[front].sign;
-    if (IsCursorKey(meaning))
-        sign = meaning == XK_End && !(held & ShiftMask) ? kWord : 0;
+    if (meaning == XK_End && !(held & ShiftMask)) {
+        // Behind a word, unless a line was begun there: here, or with Ctrl at the end of the text.
+        const char32_t last = held ? sign & ~kLeft : sign;
+        sign = !last || last == U'\r' || last == U'\n' ? last : kWord;
+    } else if (IsCursorKey(meaning))
+        sign |= kLeft;
     else if (held & ControlMask && typed >= U' ')
         sign = key == kA ? 0 : key == kV ? kWord : sign;
     else if (typed == U'\b' && base::is_white_space(sign) && !(held & ControlMask && sign == U' '))
@@ -86,7 +92,8 @@ void native::follow_click() {
     if (!server.works() || cursor.in_terminal) return;
     const Answer<xcb_query_pointer_reply_t> pointer(
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
-    if (pointer && pointer->child == server.top_of(static_cast<xcb_window_t>(front.first))) cursor.sign = 0;
+    if (pointer && pointer->child == server.top_of(static_cast<xcb_window_t>(front.first)))
+        cursor.sign |= kLeft;
 }
 
 void native::follow_front() {
@@ -103,7 +110,7 @@ char32_t sign_before_cursor(const FrontWindow& window, const base::Clock& clock)
     run_on_main_sync([=, now = clock.millis()] {
         native::catch_up_with_keys();
         const Cursor& cursor = cursors[{window.id, window.pid}];
-        if (now < cursor.until) *known = cursor.sign;
+        if (now < cursor.until && !(cursor.sign & kLeft)) *known = cursor.sign;
     });
     return *known;
 }

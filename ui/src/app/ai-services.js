@@ -238,9 +238,9 @@ export const aiServices = {
     this.setState({ aiOllamaChecking: false });
   },
 
-  confirmRemoveOllama(id, label) {
+  confirmRemoveOllama(id) {
     this.askConfirm({
-      title: `Удалить ${label || id}?`,
+      title: `Удалить ${id}?`,
       text: 'Файлы модели будут стёрты с диска. Скачать заново можно в любой момент — но это снова займёт время и '
         + 'трафик.',
       danger: true,

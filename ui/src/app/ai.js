@@ -97,9 +97,9 @@ export const ai = {
       // It reads the record and the settings from the disk.
       await Promise.all([this.flushHistoryEdits(row.id), this.backend.afterWrites(() => {})]);
       if (gen !== this._aiGen) return;
-      if (isChat) await this.backend.aiChat(key, gen, question, promptId, this.aiOptions(), '');
+      if (isChat) await this.backend.aiChat(key, gen, question, promptId, this.aiOptions());
       else if (kind === 'edit') await this.backend.aiEditTranscript(key, gen, body);
-      else await this.backend.aiSummarize(key, gen, aiPromptPick, this.aiOptions(), '', body);
+      else await this.backend.aiSummarize(key, gen, aiPromptPick, this.aiOptions(), body);
     } catch (error) {
       this.failAiRun(gen, key, error);
     }

@@ -87,8 +87,14 @@ export const popups = {
     return confirm;
   },
 
+  /** Esc, or a click beside it. The second button does the same, unless it is an answer of its own. */
   closeConfirm() {
     this.takeConfirm()?.onCancel?.();
+  },
+
+  refuseConfirm() {
+    const confirm = this.takeConfirm();
+    (confirm?.onRefuse || confirm?.onCancel)?.();
   },
 
   acceptConfirm() {
@@ -135,9 +141,9 @@ export const popups = {
     if (document.hidden) document.addEventListener('visibilitychange', leaveLater, { once: true });  // when somebody sees it
     else leaveLater();
   },
-  addError(text, action, action2) { this.addToast(text, 'err', action, action2); },
-  addInfo(text, action, action2) { this.addToast(text, 'info', action, action2); },
-  addWarn(text, action, action2) { this.addToast(text, 'warn', action, action2); },
+  addError(text, action) { this.addToast(text, 'err', action); },
+  addInfo(text, action) { this.addToast(text, 'info', action); },
+  addWarn(text) { this.addToast(text, 'warn'); },
 
   startRemoveToast(id) {
     if (!this.state.toasts.some((toast) => toast.id === id)) return;

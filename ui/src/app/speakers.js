@@ -91,7 +91,7 @@ export const speakers = {
       confirmLabel: 'Один человек',
       cancelLabel: 'Разные люди',
       onConfirm: () => this.holdWindowFor(this.joinSpeaker(id, index, name)),
-      onCancel: () => this.commitSpeakerName(id, index, another),
+      onRefuse: () => this.commitSpeakerName(id, index, another),
     });
   },
 

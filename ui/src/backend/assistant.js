@@ -63,13 +63,11 @@ export const assistantMethods = {
   aiLocalFit() { return this.invoke('ai_local_fit'); },
   aiBalance(provider) { return this.invoke('ai_balance', { provider }); },
 
-  aiSummarize(key, gen, promptId, options, model, body) {
-    return this.invoke('ai_summarize', {
-      key, gen, promptId: promptId || null, options, model: model || null, body: body || null,
-    });
+  aiSummarize(key, gen, promptId, options, body) {
+    return this.invoke('ai_summarize', { key, gen, promptId: promptId || null, options, model: null, body: body || null });
   },
-  aiChat(key, gen, question, promptId, options, model) {
-    return this.invoke('ai_chat', { key, gen, question, promptId: promptId || null, options, model: model || null });
+  aiChat(key, gen, question, promptId, options) {
+    return this.invoke('ai_chat', { key, gen, question, promptId: promptId || null, options, model: null });
   },
   aiEditTranscript(key, gen, instruction) {
     return this.invoke('ai_edit_transcript', { key, gen, instruction, model: null });

@@ -277,8 +277,8 @@ export const recordMethods = {
   historyOpen(key, what) {
     return this.loudly('history_open', { key, what });
   },
-  historyReveal(key, what) {
-    return this.loudly('history_reveal', { key, what });
+  revealVideo(key) {
+    return this.loudly('history_reveal', { key, what: 'video' });
   },
   showInFolder(row) {
     const path = row && (row.videoPath || row.compressedPath || row.savedMd || (row.link && row.appMd) || row.file);

@@ -42,7 +42,7 @@ export const startMethods = {
     const wizard = await this.loadOnboarding();
     // Any write would replace the damaged file, which the user may want to mend.
     if (settings.damaged) this.app.addError(DAMAGED_SETTINGS, { label: 'Открыть папку', onClick: () => this.openDataDir() });
-    else this.showNotesOnUpgrade(config, version, !afterReset && !wizard?.needed);
+    else this.showNotesOnUpgrade(config, version, !afterReset && wizard?.returning);
     this.offerNewAsr(config, models, wizard);
     if (wizard && wizard.needed) this.prepareWizard(config);
     else this.completeComponents(components);

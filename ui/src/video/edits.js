@@ -134,7 +134,7 @@ export function draggedBlock(p, lane, id, part, shift) {
 export function aimedZoom(p, id, t, dx, dy) {
   const block = findBlock(p, 'zoom', id);
   // An aim beyond the picture's edge would swallow the first pixels of the drag.
-  const centre = (x, y) => aimOf({ ...block, x, y, pts: [] }, t, p, null);
+  const centre = (x, y) => aimOf({ ...block, x, y, pts: [] }, t, p);
   const moved = (x, y) => centre(centre(x, y).x + dx, centre(x, y).y + dy);
   if (!block.pts.length) return withBlock(p, 'zoom', id, moved(block.x, block.y));
   const distance = ([ms]) => Math.abs(block.from + ms - t);
@@ -146,7 +146,7 @@ export function aimedZoom(p, id, t, dx, dy) {
 /** Makes the view at a time a point of the block. */
 export function withZoomPoint(p, id, t) {
   const block = findBlock(p, 'zoom', id);
-  const { x, y } = aimOf(block, t, p, null);
+  const { x, y } = aimOf(block, t, p);
   const ms = clamp(onFrame(t), block.from, block.to) - block.from;
   return withBlock(p, 'zoom', id, { pts: [...block.pts.filter((point) => point[0] !== ms), [ms, x, y]] });
 }

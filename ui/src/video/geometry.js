@@ -127,7 +127,8 @@ export function webcamRectAt(t, p, camera, stage = stageSize(p)) {
 }
 
 /** The `at` that puts the camera's corner at (x, y) of the stage. */
-export function webcamAt(x, y, p, place, stage = stageSize(p)) {
+export function webcamAt(x, y, p, place) {
+  const stage = stageSize(p);
   const edge = Math.floor((p.webcam.margin / 100) * stage.h);
   const share = (at, free) => (free > 0 ? Number(clamp((at - edge) / free, 0, 1).toFixed(3)) : 1);
   return [share(x, stage.w - place.w - 2 * edge), share(y, stage.h - place.h - 2 * edge)];

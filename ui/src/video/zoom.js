@@ -59,8 +59,8 @@ function targetView(block, t, crop, trail) {
 }
 
 /** The centre of the view that a block aims at, once it has come all the way in. */
-export function aimOf(block, t, p, trail) {
-  const { x, y, w, h } = targetView(block, t, p.crop, trail);
+export function aimOf(block, t, p) {
+  const { x, y, w, h } = targetView(block, t, p.crop, null);
   return { x: Math.round(x + w / 2), y: Math.round(y + h / 2) };
 }
 
