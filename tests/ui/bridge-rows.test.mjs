@@ -121,6 +121,9 @@ test('a run that goes on after a start is the one of its record, which comes lat
   const shown = ({ id, status, name, callApp, createdAt, transcript }) => [id, status, name, callApp, createdAt, transcript];
   const waiting = refreshedRow(begun({ status: 'queued' }), call);
   assert.deepEqual(shown(waiting), ['/m/a.mp4', 'queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
+  assert.equal(withoutJob([waiting], '/m/a.mp4')[0].mode, 'transcribe', 'whatever is switched on now');
+  const { stage } = refreshedRow(begun({ status: 'processing', stage: 'loading' }), call);
+  assert.equal(stage, 'loading', 'who corrects the old text now would lose that');
   const heard = [{ text: 'новый' }];
   const running = refreshedRow({ ...begun({ status: 'processing', stage: 'streaming' }), transcript: heard }, call);
   assert.deepEqual(shown(running), ['/m/a.mp4', 'processing', 'Созвон в Zoom', 'Zoom', 100e3, heard]);

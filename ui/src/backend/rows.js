@@ -395,13 +395,20 @@ export const newestPerSource = (rows) => {
 // What belongs to the view and not to the record.
 const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
+// What a row has of its run and not of its record: while it waits, since it began, and once words came.
+const WAITING = ['status', 'progress', 'queuedFrom', 'awaitsDisk', 'batchId', 'countWaits'];
+const BEGUN = [...WAITING, 'stage', 'mode', 'model', 'backendStage', 'stageLabel', 'unmeasured', 'compressPct', 'onlySpeakers'];
+const TEXT = ['stage', 'transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
+
+const pick = (row, members) => Object.fromEntries(members.map((member) => [member, row[member]]));
+const runOf = (row) => pick(row, row.status === 'queued' ? WAITING : BEGUN);
+const hasNewText = (row) => isRunning(row) && (row.stage === 'streaming' || !!row.heard);
+
 /** A run that the list had before its record, as after a start, looks as if it had come second. */
-function runOver(record, row) {
-  const { name, lang, createdAt, updatedAt, numSpeakers, stage, transcript, speakers, speakerCount, ...run } = row;
+function runOver(record, run) {
   return {
-    ...record, ...run, stage: stage || record.stage,
-    ...(row.customTitle && { name }), ...(numSpeakers && { numSpeakers }), ...(transcript && { transcript, speakers, speakerCount }),
-    ...(row.status !== 'queued' && { savedRow: record }),  // until then it may still be corrected
+    ...record, ...runOf(run), ...(hasNewText(run) && pick(run, TEXT)), numSpeakers: run.numSpeakers || record.numSpeakers,
+    ...(run.status !== 'queued' && { savedRow: run.savedRow === null ? null : record }),  // until then it may still be corrected
   };
 }
 
