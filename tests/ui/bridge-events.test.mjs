@@ -411,6 +411,21 @@ test('who opens the window while files are in work is taken only to what he adds
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
 }));
 
+test('files that wait for their disk hide none of those that are given meanwhile', () => withPage({
+  queue_snapshot: { pending: ['1', '2', '3'].map((name) => ({ key: `/m/${name}`, name, awaits_disk: true })) },
+}, async ({ page, emit, state }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length === 3);
+  assert.equal(await page.evaluate(() => app.vals.activeJobsCount), 0, 'the background would stand still for days');
+  for (const name of ['a.wav', 'b.wav']) {
+    const key = `/m/${name}`;
+    await emit(['job:queued', { key, name }], ['job:start', { key, name }]);
+    assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
+    await page.evaluate(() => window.app.goHome());
+    assert.match(await page.locator('.listcard .hrow').first().textContent(), new RegExp(name));
+    await emit(['job:done', { key, utterances: [], names: [] }]);
+  }
+}));
+
 test('the start reads settings, queue and an early close; a failure says so', async (t) => {
   const running = { pending: [{ key: '/m/2', name: '2', batch: 7 }], active: { key: '/m/1', name: '1', batch: 7 }, lacks_models: ['/m/3'] };
   await withPage({

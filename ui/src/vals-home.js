@@ -109,7 +109,8 @@ export function homeVals(app) {
   const { state } = app;
   const components = componentVals(app, state);
   const live = (job) => isRunning(job) || job.status === 'recording';
-  const now = state.jobs.filter(live).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
+  const waits = (job) => (job.status === 'queued') + !!job.awaitsDisk;
+  const now = state.jobs.filter(live).sort((a, b) => waits(a) - waits(b) || (a.createdAt || 0) - (b.createdAt || 0));
   const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => touchedAt(b) - touchedAt(a));
   return {
     ...homeLists(app, state),

@@ -31,6 +31,7 @@ export function matchesJobKey(row, key) {
 }
 
 export const isRunning = (row) => RUNNING.has(row.status);
+const hasBegun = (row) => isRunning(row) && row.status !== 'queued';
 
 /** The time that the lists sort by and show. */
 export const touchedAt = (row) => row.updatedAt || row.createdAt || 0;
@@ -150,7 +151,9 @@ export function upsertJobPatch(state, key, name, patch, source) {
   const jobs = prior
     ? state.jobs.map((row) => (matchesJobKey(row, key) ? beginAgain(row, patch) : row))
     : [...state.jobs, { ...newJobRow(state, key, name), ...patch }];
-  const followedJobId = state.jobs.some(isRunning) ? state.followedJobId : null;
+  // Some files wait for days, for their disk say: those that are given meanwhile are another run.
+  const isSameRun = prior?.status === 'queued' || state.jobs.some(hasBegun);
+  const followedJobId = isSameRun ? state.followedJobId : null;
   if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
   const id = jobs.find((row) => matchesJobKey(row, key))?.id ?? key;
   return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
@@ -401,14 +404,14 @@ const BEGUN = [...WAITING, 'stage', 'mode', 'model', 'backendStage', 'stageLabel
 const TEXT = ['stage', 'transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
 
 const pick = (row, members) => Object.fromEntries(members.map((member) => [member, row[member]]));
-const runOf = (row) => pick(row, row.status === 'queued' ? WAITING : BEGUN);
-const hasNewText = (row) => isRunning(row) && (row.stage === 'streaming' || !!row.heard);
+const runOf = (row) => pick(row, hasBegun(row) ? BEGUN : WAITING);
+const hasNewText = (row) => hasBegun(row) && (row.stage === 'streaming' || !!row.heard);
 
 /** A run that the list had before its record, as after a start, looks as if it had come second. */
 function runOver(record, run) {
   return {
     ...record, ...runOf(run), ...(hasNewText(run) && pick(run, TEXT)), numSpeakers: run.numSpeakers || record.numSpeakers,
-    ...(run.status !== 'queued' && { savedRow: run.savedRow === null ? null : record }),  // until then it may still be corrected
+    ...(hasBegun(run) && { savedRow: run.savedRow === null ? null : record }),  // until then it may still be corrected
   };
 }
 
