@@ -53,18 +53,17 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
     return *size;
 }
 
-using Question = std::function<bool(const record_files::Entry&)>;
-
-// A record that may be of this file and has lost its own. Nobody works on it. Of a recording that lay there
-// under several names, each finds its own.
-std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, const Question& may_fit,
-                                           const Question& is_lost) {
+// A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
+// several names, each finds its own.
+std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, uint64_t size) {
+    const std::string mark = mark_of(file, size);
+    if (mark.empty()) return std::nullopt;
     const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
     std::optional<base::Json> found;
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
-        if (!may_fit(entry) || (found && !has_its_name) || state.queue.holds(entry.key) ||
-            !disk_answers(state, entry.key) || !is_lost(entry))
+        if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
+            !disk_answers(state, entry.key) || mark_of(entry.key, size) == mark)
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
@@ -74,44 +73,13 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
     return found;
 }
 
-std::optional<base::Json> find_by_bytes(AppState& state, const fs::path& file, uint64_t size) {
-    const std::string mark = mark_of(file, size);
-    if (mark.empty()) return std::nullopt;
-    return find_lost_record(
-        state, file, [&](const auto& entry) { return entry.source == mark; },
-        [&](const auto& entry) { return mark_of(entry.key, size) != mark; });
-}
-
-// Tag editors name files, too, in their folder. Silence has no text, and tells nothing.
-std::optional<base::Json> find_by_sound(AppState& state, const fs::path& file) {
-    std::optional<ffmpeg::SoundTracks> tracks;
-    std::string digest;
-    return find_lost_record(
-        state, file,
-        [&](const auto& entry) {
-            const fs::path lost = entry.key;
-            return !entry.source.empty() && lost.parent_path() == file.parent_path() &&
-                   lost.extension() == file.extension();
-        },
-        [&](const auto& entry) {
-            if (base::is_regular_file(entry.key)) return false;
-            const base::Json record = record_files::load_transcript(entry.file).value_or(base::Json());
-            if (base::json_member(record, "utterances").empty()) return false;
-            if (!tracks) tracks = ffmpeg::find_sound_tracks(file, {});
-            const double seconds = base::json_double(record, "duration_sec");
-            if (std::abs(tracks->promised_seconds.value_or(seconds) - seconds) > 1) return false;
-            if (digest.empty()) digest = ffmpeg::sound_digest(file, {});
-            return !digest.empty() && base::json_string(record, "source_sound") == digest;
-        });
-}
-
 // What the program remembers of the recording goes with its record.
 void tell_moved(AppState& state, const std::string& from, base::Json record) {
     const std::string key = base::json_string(record, "key");
     if (auto voices = state.speaker_centroids.take(from)) state.speaker_centroids.put(key, *voices);
     if (auto words = state.recognised.take(from)) state.recognised.put(key, *words);
     if (state.unsaved_edits.take(from)) state.unsaved_edits.put(key, true);
-    state.emit("history:moved", {{"from", from}, {"record", std::move(record)}});
+    state.emit("history:added", std::move(record));
 }
 
 base::Result<> report(AppState& state, const std::string& from,
@@ -148,7 +116,7 @@ std::optional<bool> is_of(const base::Json& record, const fs::path& file, const 
 
 }  // namespace
 
-base::Result<bool> find_own_record(AppState& state, const std::string& path, Look look) {
+base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     const auto now = base::file_stamp(path);
     if (!now || youtube::is_download(path)) return false;
     if (auto record = record_files::load_transcript(path)) {
@@ -157,8 +125,7 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path, Loo
         if (auto apart = report(state, path, record_files::set_apart(*record)); !apart)
             return base::pass(apart);
     }
-    auto lost = find_by_bytes(state, path, now->size);
-    if (!lost && look == Look::thorough) lost = find_by_sound(state, path);
+    auto lost = find_lost_record(state, path, now->size);
     if (!lost) return false;
     const std::string from = base::json_string(*lost, "key");
     auto moved = record_files::follow_recording(*lost, path);

@@ -11,10 +11,8 @@ namespace pipeline {
 // Brings the record of what the file holds under its path: from another path that has lost the file, or that
 // it got when another recording came under its own. The record of such another one makes room in turn. Before
 // the file's job is announced, and before it starts; waits for the file's disk. Only for a whole file: half
-// of one looks like another. True: the record is surely of all that the file holds now. A quick look misses a
-// file that has got another name and other tags.
-enum class Look { quick, thorough };
-base::Result<bool> find_own_record(AppState& state, const std::string& path, Look look = Look::thorough);
+// of one looks like another. True: the record is surely of all that the file holds now.
+base::Result<bool> find_own_record(AppState& state, const std::string& path);
 
 std::string stamp_text(const base::FileStamp& stamp);  // as records keep it
 // By which the index knows what a file holds (record_files::Entry::source); "" when it can't be read.

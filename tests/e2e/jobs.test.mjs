@@ -330,7 +330,7 @@ test('another recording under the same path gets a record of its own; the earlie
   assert.deepEqual([now.title, now.utterances.length], [undefined, 6]);
   assert.deepEqual([earlier.title, earlier.utterances.map(({ text }) => text)], ['Понедельник', ['исправлено']]);
   assert.match(earlier.file, /media\/REC001 \(\d{4}-\d\d-\d\d\)\.wav$/);
-  assert.equal(app.events.find(({ event }) => event === 'history:moved').payload.record.key, earlier.key);
+  assert.equal(app.events.find(({ event }) => event === 'history:added').payload.key, earlier.key);
   assert.deepEqual(readdirSync(notes).sort(), ['REC001 (2).md', 'REC001.md']);
   await app.call('update_history', { key: earlier.key, names: earlier.names, utterances: [{ ...earlier.utterances[0], text: 'ещё раз' }] });
   assert.match(readFileSync(earlier.app_md, 'utf8'), /ещё раз/);
@@ -351,7 +351,7 @@ test('another recording under the same path gets a record of its own; the earlie
 test('a corrected record keeps its recording whatever becomes of the file', async (t) => {
   const app = await start(t);
   const folder = join(app.home, 'media');
-  let tagged = join(folder, 'talk.mp3');
+  const tagged = join(folder, 'talk.mp3');
   const tag = (title, ...more) => ffmpeg('-i', join(sounds, 'B.wav'), ...more, '-metadata', `title=${title}`, tagged);
   const asks = async (file) => {
     app.events.length = 0;
@@ -368,13 +368,6 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
   tag('two', '-metadata', `comment=${'x'.repeat(5000)}`);
   await asks(tagged);
 
-  // Tag editors name files, too.
-  const named = join(folder, 'Иванова.mp3');
-  renameSync(tagged, named);
-  tagged = named;
-  tag('three');
-  await asks(tagged);
-
   // Two memory cards in turn.
   cpSync(join(sounds, 'A.wav'), card);
   await app.process(card);
@@ -389,7 +382,7 @@ test('a corrected record keeps its recording whatever becomes of the file', asyn
   app.events.length = 0;
   const renamed = join(folder, 'Интервью.mp3');
   renameSync(tagged, renamed);
-  await app.event('history:moved');
+  await app.event('history:added');
   assert.equal((await app.record(renamed)).utterances[0].text, 'исправлено');
   await until(() => app.read('watched.json').includes('Интервью'), 'the file to be settled');
   assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued'), []);

@@ -132,7 +132,7 @@ test('a record whose path another recording took stays open under its new one, w
     await page.evaluate(() => window.app.updateLineText(window.app.state.jobs[0].id, 0, 'правка', 350));
     const key = '/m/REC001.wav';
     const moved = record('REC001 (2026-05-04).wav', 100, { title: 'Понедельник', record_id: 'one.json' });
-    await emit(['history:moved', { from: key, record: moved }], ['job:queued', { key, name: 'REC001.wav', source: 'watch' }],
+    await emit(['history:added', moved], ['job:queued', { key, name: 'REC001.wav', source: 'watch' }],
       ['job:done', { key, record_id: 'two.json', file: key, created_at: 200, utterances: [{ start: 0, end: 1, text: 'вторник' }], names: [] }],
       ['ai:done', { key: 'one.json', gen: 0, kind: 'chat', ok: true, text: 'Ответ' }]);
     const [jobs, active] = await state('jobs', 'activeJobId');
@@ -161,7 +161,7 @@ test('a question about a record whose path changes meanwhile still reaches it', 
       ['e', () => app.deleteHistoryJob(app.state.jobs[0].id)(), 'Удалить', () => !app.state.jobs.length],
     ]) {
       await page.evaluate(ask);
-      await emit(['history:moved', { from: 'one.json', record: at(path) }]);
+      await emit(['history:added', at(path)]);
       await page.getByRole('dialog').getByRole('button', { name: answer }).click();
       await page.waitForFunction(isDone);
     }

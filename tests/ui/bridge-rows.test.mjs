@@ -5,8 +5,8 @@ import test from 'node:test';
 import { history } from '../../ui/src/app/history.js';
 import { pct200, readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import {
-  carryEdits, chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource,
-  refreshedRow, timing, upsertJobPatch, utterancesOf, withoutJob,
+  chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource,
+  refreshedRow, timing, upsertJobPatch, utterancesOf, withRecord, withoutJob,
 } from '../../ui/src/backend/rows.js';
 import { fmtBytes, mmss, mmss0 } from '../../ui/src/format.js';
 
@@ -130,6 +130,37 @@ test('a run that goes on after a start is the one of its record, which comes lat
   assert.deepEqual(withoutJob([running], '/m/a.mp4')[0].transcript, call.transcript);
 });
 
+test('a record has one line under whatever path it comes, and what is in work goes on', () => {
+  const at = (key, more) => historyRow({ ...RECORD, key, file: key, record_id: 'a.json', ...more });
+  const list = (...steps) => steps.reduce((state, step) => ({ ...state, ...step(state) }), { jobs: [at('/m/a')], screen: 'home', activeJobId: null });
+  const job = (key, status, more) => (state) => upsertJobPatch(state, key, '', { status, ...more }, status === 'queued' && 'queued');
+  const told = (record) => (state) => withRecord(state, record);
+  const shown = ({ jobs }) => jobs.map((row) => [row.file, row.status, row.recordId || '', row.transcript?.[0].text]);
+
+  // Its file has another name, which is found out when the file's own line stands in the list.
+  for (const status of ['queued', 'processing']) {
+    const state = list(job('/m/b', status), told(at('/m/b')));
+    assert.deepEqual(shown(state), [['/m/b', status, 'a.json', 'раз']]);
+    assert.equal(state.activeJobId, status === 'queued' ? null : state.jobs[0].id);
+    const calledOff = withoutJob(state.jobs, '/m/b');
+    assert.deepEqual([shown({ jobs: calledOff }), calledOff[0].id], [[['/m/b', 'done', 'a.json', 'раз']], '/m/b'], 'the screen stays with it');
+  }
+  // Another recording lies there by now, and is in work.
+  const steps = [job('/m/a', 'queued', { batchId: 7 }), job('/m/a', 'processing', { stage: 'loading' }), told(at('/m/a (1)'))];
+  const apart = list(...steps);
+  assert.deepEqual(shown(apart), [['/m/a (1)', 'done', 'a.json', 'раз'], ['/m/a', 'processing', '', undefined]]);
+  assert.deepEqual([apart.activeJobId, apart.jobs[1].batchId], [apart.jobs[1].id, 7], 'it was given just now');
+  const read = list((state) => ({ screen: 'job', jobBackTo: 'history', activeJobId: state.jobs[0].id }), ...steps);
+  assert.equal(read.activeJobId, read.jobs[0].id);
+
+  // Its video has been put together meanwhile.
+  const call = { kind: 'call', video_pending: true };
+  const words = ({ jobs: [row] }) => ({ jobs: [{ ...row, stage: 'streaming', transcript: [{ text: 'обрывок' }] }] });
+  const running = list(told(at('/m/a', call)), job('/m/a', 'processing'), words, told(at('/m/a', { kind: 'call', video: '/m/a.mp4' })));
+  assert.deepEqual([shown(running), running.jobs[0].hasVideo], [[['/m/a', 'processing', 'a.json', 'обрывок']], true]);
+  assert.deepEqual(shown({ jobs: withoutJob(running.jobs, '/m/a') }), [['/m/a', 'done', 'a.json', 'раз']]);
+});
+
 test('a recording that waits for a speech model has not failed, whichever comes first, its record or its job', () => {
   const saved = historyRow({ ...RECORD, kind: 'call', utterances: [], names: [], text_pending: true });
   const [running] = upsertJobPatch({ jobs: [saved], backendModels: [] }, '/m/a.mp4', '', { status: 'queued' }, 'queued').jobs;
@@ -172,9 +203,10 @@ test('reading a record again never undoes what the user is doing', () => {
   assert.equal(refreshedRow(live, historyRow({ ...RECORD, in_progress: true, utterances: [] }), live), live);
 
   const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
-  assert.equal(carryEdits(fresh, unsaved).transcript[0].text, 'правка');
-  assert.equal(carryEdits(fresh, { ...row, viewMode: 'segments' }).viewMode, 'segments');
-  assert.equal(carryEdits(fresh, { ...unsaved, recording: true }), fresh);
+  const announced = (old) => withRecord({ jobs: [old] }, fresh).jobs[0];
+  assert.equal(announced(unsaved).transcript[0].text, 'правка');
+  assert.equal(announced({ ...row, viewMode: 'segments' }).viewMode, 'segments');
+  assert.equal(announced({ ...unsaved, recording: true }), fresh);
 });
 
 test('a recording call keeps its last four hundred phrases', () => {

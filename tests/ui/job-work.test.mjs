@@ -811,10 +811,10 @@ test('an edit by the model shows what it changes, is applied and taken back', ()
   await page.locator('.applied').waitFor();
   // Its file has got another name, the record is the same.
   await lastWrite(page);
-  await page.evaluate((from) => {
+  await page.evaluate(() => {
     const { utterances: lines } = fake.named('update_history').at(-1);
-    fake.emit('history:moved', { from, record: { ...fake.replies.history_page.items[0], key: '/media/b.mp4', file: '/media/b.mp4', utterances: lines } });
-  }, KEY);
+    fake.emit('history:added', { ...fake.replies.history_page.items[0], key: '/media/b.mp4', file: '/media/b.mp4', utterances: lines });
+  });
   await page.keyboard.press('Control+z');
   await page.locator('.ln', { hasText: 'Коллеги, доброе утро' }).waitFor();
   // What was corrected since then is made again, not the edit before it.

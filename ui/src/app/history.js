@@ -73,11 +73,14 @@ export const history = {
     return this.cancelHistoryJob(this.state.activeJobId)(e);
   },
 
-  /** The patch that takes a record's rows out of the list; a screen is never left without its record. */
   removeJobState(state, id) {
-    const jobs = state.jobs.filter((row) => row.id !== id && !matchesJobKey(row, id));
-    if (state.activeJobId === null || jobs.some((row) => row.id === state.activeJobId)) return { jobs };
-    return { jobs, activeJobId: null, ...(state.screen === 'job' ? { screen: 'history' } : {}) };
+    return this.jobsPatch(state, state.jobs.filter((row) => !matchesJobKey(row, id)));
+  },
+
+  /** The patch for a list that is shorter now; a screen is never left without its record. */
+  jobsPatch({ activeJobId, screen }, jobs) {
+    if (activeJobId === null || jobs.some((row) => row.id === activeJobId)) return { jobs };
+    return { jobs, activeJobId: null, ...(screen === 'job' ? { screen: 'history' } : {}) };
   },
 
   renameHistoryJob(id) {

@@ -1,7 +1,7 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
 import { errorText } from '../format.js';
-import { chunkWords, failedRow, liveLinePatch, matchesJobKey, withStoredText } from './rows.js';
+import { chunkWords, failedRow, historyRow, liveLinePatch, matchesJobKey, withRecord, withStoredText } from './rows.js';
 import { NO_LINE } from './system.js';
 
 const STAGE_LABELS = {
@@ -112,11 +112,8 @@ const jobEvents = {
 
 const recordEvents = {
   'history:added'(record) {
-    this.onHistoryAdded(record);
+    this.app.setState((state) => withRecord(state, historyRow(record)));
     this.countHistory();
-  },
-  'history:moved'({ from, record }) {
-    this.onHistoryMoved(from, record);
   },
   'history:removed'({ key }) {
     // The user may be reading it: the screen must not stay without its record.

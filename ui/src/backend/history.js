@@ -1,8 +1,8 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText, fmtBytes } from '../format.js';
 import {
-  carryEdits, doneRow, exportFolder, exportStem, historyRow, historyRows, isCorrected, matchesJobKey, recordId, recordKey,
-  refreshedRow, sameSource, savedRecordOf, speakersPatch, touchedAt, upsertJobPatch, utterancesOf, withoutJob,
+  doneRow, exportFolder, exportStem, historyRows, isCorrected, recordId, recordKey, refreshedRow, sameSource, speakersPatch,
+  touchedAt, upsertJobPatch, utterancesOf, withRecord, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -63,10 +63,7 @@ export const historyMethods = {
 
   /** The row of a job that was called off: its record comes back as saved, a row without one goes. */
   dropJob(key) {
-    this.app.setState((state) => {
-      const keepsAll = state.jobs.every((row) => !matchesJobKey(row, key) || savedRecordOf(row));
-      return keepsAll ? { jobs: withoutJob(state.jobs, key) } : this.app.removeJobState(state, key);
-    });
+    this.app.setState((state) => this.app.jobsPatch(state, withoutJob(state.jobs, key)));
   },
 
   // ---- reading the history -----------------------------------------------------------------
@@ -181,29 +178,6 @@ export const historyMethods = {
     }
   },
 
-  // ---- records announced by events ---------------------------------------------------------
-
-  onHistoryAdded(record) {
-    const row = historyRow(record);
-    this.replaceRow(row, (old) => sameSource(old, row));
-  },
-
-  /** Another recording has come under its path: the row goes on under its new one. */
-  onHistoryMoved(from, record) {
-    this.replaceRow(historyRow(record), (old) => matchesJobKey(old, from));
-  },
-
-  /** Whoever reads the old row stays with the new one, and edits that aren't on the disk yet go along. */
-  replaceRow(row, isOld) {
-    this.app.setState(({ jobs, activeJobId }) => {
-      const old = jobs.filter(isOld);
-      return {
-        jobs: [old.reduce(carryCount, old.reduce(carryEdits, row)), ...jobs.filter((job) => !old.includes(job))],
-        activeJobId: old.some(({ id }) => id === activeJobId) ? row.id : activeJobId,
-      };
-    });
-  },
-
   // ---- writing -----------------------------------------------------------------------------
 
   /** One write per record at a time: an older snapshot must never land after a newer one. */
@@ -248,14 +222,6 @@ export const historyMethods = {
   },
 };
 
-/** The record of a call is announced before its run ends: a number of voices that was chosen meanwhile still counts then. */
-function carryCount(fresh, old) {
-  const { countWaits, numSpeakers, heard } = old;
-  if (!countWaits) return fresh;
-  const { transcript, speakers } = fresh;
-  return { ...fresh, countWaits, numSpeakers, heard: isCorrected(old) ? heard : { transcript, speakers } };
-}
-
 // A known row gives way only when it still waits for what the disk already has.
 const isStale = (row, fresh) => (row.status === 'recording' && fresh.status !== 'recording')
   || (row.videoPending && !fresh.videoPending);
@@ -264,16 +230,7 @@ const isStale = (row, fresh) => (row.status === 'recording' && fresh.status !== 
 const newRows = (fresh, jobs, seen) => fresh.filter((row) => ![...jobs, ...seen].some((job) => sameSource(job, row)));
 
 function headPatch(state, fresh, seen, total) {
-  let { activeJobId } = state;
-  let replaced = false;
-  const jobs = state.jobs.map((row) => {
-    const record = fresh.find((candidate) => sameSource(candidate, row));
-    if (!record || !isStale(row, record)) return row;
-    replaced = true;
-    if (row.id === activeJobId) activeJobId = record.id;
-    return carryEdits(record, row);
-  });
-  const added = newRows(fresh, state.jobs, seen);
-  if (!replaced && !added.length) return null;
-  return { jobs: [...added, ...jobs], historyTotal: total, activeJobId };
+  const stale = fresh.filter((record) => state.jobs.some((row) => sameSource(row, record) && isStale(row, record)));
+  const news = [...newRows(fresh, state.jobs, seen), ...stale];
+  return news.length ? { ...news.reduce(withRecord, state), historyTotal: total } : null;
 }

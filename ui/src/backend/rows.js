@@ -23,7 +23,9 @@ export const recordKey = (row) => String(row?.baseKey || row?.file || row?.id ||
 /** What a record goes by: it stays when another recording comes under its path. A running job may have no record yet. */
 export const recordId = (row) => row?.recordId || recordKey(row);
 
-export const sameSource = (a, b) => recordKey(a) !== '' && recordKey(a) === recordKey(b);
+/** A record is the same one under whatever path it has by now. */
+export const sameSource = (a, b) => (!!a.recordId && a.recordId === b.recordId)
+  || (recordKey(a) !== '' && recordKey(a) === recordKey(b));
 
 export function matchesJobKey(row, key) {
   if (!row || !key) return false;
@@ -401,7 +403,7 @@ const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiCha
 // What a row has of its run and not of its record: while it waits, since it began, and once words came.
 const WAITING = ['status', 'progress', 'queuedFrom', 'awaitsDisk', 'batchId', 'countWaits'];
 const BEGUN = [...WAITING, 'stage', 'mode', 'model', 'backendStage', 'stageLabel', 'unmeasured', 'compressPct', 'onlySpeakers'];
-const TEXT = ['stage', 'transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
+const TEXT = ['transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
 
 const pick = (row, members) => Object.fromEntries(members.map((member) => [member, row[member]]));
 const runOf = (row) => pick(row, hasBegun(row) ? BEGUN : WAITING);
@@ -431,12 +433,29 @@ export function refreshedRow(row, record, seen) {
 }
 
 /** A record announced again (its video is ready, say) looks as it did to who works on it, with what he typed meanwhile. */
-export function carryEdits(fresh, old) {
-  if (!old || old.recording) return fresh;
+function carryEdits(fresh, old) {
+  if (old.recording) return fresh;
   const next = { ...fresh, ...viewOf(old) };
-  if (!hasUnsavedEdit(old)) return next;
-  const { transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState } = old;
-  return { ...next, transcript, speakers, speakerCount, numSpeakers, stage, edited, saveState };
+  return hasUnsavedEdit(old) && !hasNewText(old) ? { ...next, ...pick(old, TEXT) } : next;
+}
+
+/**
+ * The state with a record that is new, has changed or lies under another path now: it has one row, which whoever reads it stays
+ * with. What is in work on its file goes on over it; what is in work on the file that it had before, without it.
+ */
+export function withRecord(state, record) {
+  const old = state.jobs.filter((row) => sameSource(row, record));
+  const run = old.find(isRunning);
+  const isLeft = !!run && recordKey(run) !== recordKey(record);
+  const fresh = old.reduce(carryEdits, record);
+  const row = run && !isLeft ? runOver({ ...fresh, id: run.id }, run) : fresh;
+  const left = isLeft ? [{ ...newJobRow(state, recordKey(run)), id: run.id, ...runOf(run) }] : [];
+  const follow = (id) => (old.some((each) => each.id === id) && !(isLeft && id === state.followedJobId) ? row.id : id);
+  return {
+    ...state,
+    jobs: [row, ...left, ...state.jobs.filter((job) => !old.includes(job))],
+    activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId),
+  };
 }
 
 // ---- export --------------------------------------------------------------------------------
