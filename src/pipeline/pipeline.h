@@ -127,8 +127,22 @@ enum class JobEnd {
     lacks_models,  // until they are there
 };
 
+// What is still known of the last recordings, by their path.
+struct Memories {
+    RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
+    RecentFiles<Recognised> recognised;
+    RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
+    RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
+    RecentFiles<bool> unsaved_edits;  // the disk refused them: only the page has them
+
+    void move_memories(const std::string& from, const std::string& to) {
+        auto& [texts, words, voices, names, edits] = *this;  // compiles only with all of them
+        [&](auto&... known) { (known.move(from, to), ...); }(texts, words, voices, names, edits);
+    }
+};
+
 // The state of the jobs, and of the files and voices that they leave behind. The program has one.
-struct AppState {
+struct AppState : Memories {
     explicit AppState(Emit emit);
 
     Emit emit;
@@ -144,12 +158,7 @@ struct AppState {
     HeldFiles held;
     RecentFiles<JobEnd> ends;
     PipelineSlot models;
-    RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
-    RecentFiles<Recognised> recognised;
-    RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
-    RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
     RecentFiles<std::string> found_names;  // before the user gave others, by "record#speaker"
-    RecentFiles<bool> unsaved_edits;       // the disk refused them: only the page has them
     SavedVoices voices;
     youtube::LinkJobs links;
     std::atomic<uint64_t> watcher_generation = 0;

@@ -31,6 +31,14 @@ public:
         auto found = files_.extract(path);
         return found ? found.mapped().value : nullptr;
     }
+    void move(const std::string& from, const std::string& to) {
+        std::lock_guard lock(mutex_);
+        auto found = files_.extract(from);
+        if (!found) return;
+        found.key() = to;
+        files_.erase(to);
+        files_.insert(std::move(found));
+    }
     std::map<std::string, Ptr> all() const {
         std::lock_guard lock(mutex_);
         std::map<std::string, Ptr> values;

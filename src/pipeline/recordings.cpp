@@ -74,18 +74,12 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
 }
 
 // What the program remembers of the recording goes with its record.
-void tell_moved(AppState& state, const std::string& from, base::Json record) {
-    const std::string key = base::json_string(record, "key");
-    if (auto voices = state.speaker_centroids.take(from)) state.speaker_centroids.put(key, *voices);
-    if (auto words = state.recognised.take(from)) state.recognised.put(key, *words);
-    if (state.unsaved_edits.take(from)) state.unsaved_edits.put(key, true);
-    state.emit("history:added", std::move(record));
-}
-
 base::Result<> report(AppState& state, const std::string& from,
                       base::Result<std::optional<base::Json>> moved) {
     if (!moved) return base::pass(moved);
-    if (*moved) tell_moved(state, from, std::move(**moved));
+    if (!*moved) return {};
+    state.move_memories(from, base::json_string(**moved, "key"));
+    state.emit("history:added", std::move(**moved));
     return {};
 }
 

@@ -565,6 +565,8 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     const std::string record = before[record_files::kRecordId];
     state.speaker_centroids.put(file, {kAnna});
     state.unsaved_edits.put(file, true);
+    state.names_before.put(file, {"Анна"});
+    state.unsaved.put(file, {});
 
     // It was tagged.
     ASSERT_TRUE(record_files::modify_history_entry(record, [](Json& stored) {
@@ -581,9 +583,9 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     in_work.reset();
     EXPECT_TRUE(*find_own_record(state, renamed));
     EXPECT_EQ(record_files::record_id(renamed), record);
-    EXPECT_TRUE(state.speaker_centroids.get(renamed));
-    EXPECT_TRUE(state.recognised.get(renamed));
-    EXPECT_TRUE(state.unsaved_edits.get(renamed));
+    EXPECT_TRUE(state.speaker_centroids.get(renamed) && state.recognised.get(renamed) &&
+                state.unsaved_edits.get(renamed) && state.names_before.get(renamed) &&
+                state.unsaved.get(renamed));
     EXPECT_TRUE(base::is_regular_file(record_files::words_path(renamed)));
     ASSERT_TRUE(record_files::follow_recording(before, copy)) << "by somebody who didn't know yet";
     const Json moved = record_files::load_transcript(renamed).value();
