@@ -22,11 +22,11 @@ test('every voice has its time and its stretches on the map', () => {
 
 test('a job goes through the steps it was asked for', () => {
   const steps = (job) => stepsOf(job, 40).map((step) => `${step.name}${step.done ? ' ✓' : step.active ? ` ${step.pct}` : ''}`);
-  assert.deepEqual(steps({ id: '/a.mp4', mode: 'both', backendStage: 'speakers' }),
+  assert.deepEqual(steps({ file: '/a.mp4', mode: 'both', backendStage: 'speakers' }),
     ['Подготовка ✓', 'Расшифровка ✓', 'Спикеры 40', 'Сжатие видео']);
-  assert.deepEqual(steps({ id: 'https://a/b', mode: 'transcribe', backendStage: 'download' }),
+  assert.deepEqual(steps({ file: 'https://a/b', mode: 'transcribe', backendStage: 'download' }),
     ['Скачивание 40', 'Подготовка', 'Расшифровка', 'Спикеры']);
-  assert.deepEqual(steps({ id: '/a.mp4', mode: 'compress', status: 'queued' }), ['Подготовка', 'Сжатие видео']);
+  assert.deepEqual(steps({ file: '/a.mp4', mode: 'compress', status: 'queued' }), ['Подготовка', 'Сжатие видео']);
 });
 
 test('names are short while they stay clear, and suggested by any of their words', () => {

@@ -668,7 +668,7 @@ test('any place of a long text is reached at once', () => withRecord({
     await seen(await page.evaluate(() => app.state.flashLineIdx));
   }
   // Another record begins at its first line.
-  await page.evaluate(() => app.setState(({ jobs }) => ({ jobs: [...jobs, { ...jobs[0], id: 'next', baseKey: 'next' }] })));
+  await page.evaluate(() => app.setState(({ jobs }) => ({ jobs: [...jobs, { ...jobs[0], id: 'next', file: 'next' }] })));
   await page.evaluate(() => app.openHistoryJob('next')());
   await seen(0);
 }));

@@ -1,6 +1,5 @@
 // The player of the open record. It owns the page's one media element, the place in the record and what is known
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
-import { recordKey } from './backend/rows.js';
 import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
 import { isHdr, watchFrames } from './player/frames.js';
@@ -55,8 +54,8 @@ export class Player {
   beforePlay = null;
 
   #app;
-  #recordId = null;
-  #recordKey = '';
+  #rowId = null;
+  #file = '';
   #picture = '';
   #places = new Map();
   #listeners = new Set();
@@ -132,15 +131,15 @@ export class Player {
   open(row) {
     const isNew = pictureOf(row) !== this.#picture;
     this.#picture = pictureOf(row);
-    if ((row?.id ?? null) === this.#recordId) {
+    if ((row?.id ?? null) === this.#rowId) {
       if (isNew && this.#loading) this.load(row, null, { quiet: true });
       return;
     }
-    this.#places.set(this.#recordKey, this.element.ended ? 0 : this.time);
-    this.#recordId = row?.id ?? null;
-    this.#recordKey = recordKey(row);
+    this.#places.set(this.#file, this.element.ended ? 0 : this.time);
+    this.#rowId = row?.id ?? null;
+    this.#file = row?.file;
     this.#loading = null;
-    this.time = this.#places.get(this.#recordKey) || 0;
+    this.time = this.#places.get(this.#file) || 0;
     this.pause();
     this.converted.cancel();
     this.setSource('');
@@ -152,14 +151,14 @@ export class Player {
   /** Of a link's record, which isn't kept for long: that it is gone is told before somebody wants to listen. */
   async lookForSound() {
     const row = this.#app.activeJob();
-    if (!row?.link || row.id !== this.#recordId) return;
+    if (!row?.link || row.id !== this.#rowId) return;
     const file = await this.#firstAllowed(mediaCandidates(row));
-    if (row.id === this.#recordId) this.update({ gone: !file });
+    if (row.id === this.#rowId) this.update({ gone: !file });
   }
 
   /** Loads the best file of the open record, or `only` that one. Resolves with its address; empty when there is none. */
   load(row, only, { quiet = false } = {}) {
-    if (!row || row.id !== this.#recordId) return Promise.resolve('');
+    if (!row || row.id !== this.#rowId) return Promise.resolve('');
     const files = mediaCandidates(row, only);
     const loading = this.#find(row, files).then(async (file) => {
       if (file?.offset > OPENING_SEC) file.opening = await this.#app.backend.videoSrcFor(row.file, true);
@@ -235,7 +234,7 @@ export class Player {
   // ---- playing and time --------------------------------------------------------------------
 
   play() {
-    if (this.#recordId === null) return;
+    if (this.#rowId === null) return;
     if (this.beforePlay) this.beforePlay();
     else if (this.state.opening && this.element.ended) this.seek(0); // by itself it begins with the picture
     this.#setPlaying(true);
@@ -409,7 +408,7 @@ export class Player {
     const { duration } = this.element;
     const { offset } = this.state;
     const row = this.#app.activeJob();
-    if (row?.id !== this.#recordId || !duration) return;
+    if (row?.id !== this.#rowId || !duration) return;
     this.#isGuess = this.#isGuessed(row);
     if (this.#isGuess) {
       if (!this.state.isCopy && isVideoPath(this.state.path)) this.#streamOnly();

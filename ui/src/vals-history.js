@@ -91,7 +91,7 @@ export function historyMenu(app) {
   if (!job) return null;
   if (!menu.files) return { looking: true, items: [] };
   const { video, exports = [] } = menu.files;
-  const ownFile = job.compressedPath || job.savedMd || job.file;
+  const ownFile = job.compressedPath || job.savedMd || (job.kind !== 'dictation' && job.file);
   const items = [
     job.textPending && !isRunning(job) && { icon: 'i-text', label: 'Расшифровать', run: () => app.backend.regenerate(job) },
     video && { icon: 'i-film', label: 'Открыть видео', hint: basename(video), run: () => app.backend.historyOpen(menu.key, 'video') },
@@ -123,8 +123,9 @@ const searchable = (text) => fold(text.normalize('NFC'));
 
 /** By the same words in the same order as the search of the whole archive, or what that one finds would stay hidden. */
 export const isFound = (job, query) => !query
-  || searchable([job.name, basename(job.file), job.kind === 'call' && 'созвон', job.callApp, job.dictationText, job.targetApp,
-    ...(job.speakers || []).map(({ name }) => name)].filter(Boolean).join(' ')).includes(searchable(query));
+  || searchable([job.name, job.kind !== 'dictation' && basename(job.file), job.kind === 'call' && 'созвон', job.callApp,
+    job.dictationText, job.targetApp, ...(job.speakers || []).map(({ name }) => name)].filter(Boolean).join(' '))
+    .includes(searchable(query));
 
 /** The words to ask the archive for, "" for all of a kind; null when the list itself goes on to whatever is shown. */
 export function archiveQuery({ historySearch, historyKind, historyNext }) {

@@ -1,6 +1,6 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
 import { MAX_SPEAKERS } from './app/speakers.js';
-import { isFinishing, isRunning, recordKey, waitsForModels } from './backend/rows.js';
+import { isFinishing, isRunning, waitsForModels } from './backend/rows.js';
 import { basename, capFirst, clockLabel, fmtDuration, fmtTime, homePath, plural, sentence } from './format.js';
 import { activeModelShortLabel, shortModelLabel, speechModelOptions } from './speech-models.js';
 import { jobAiVals } from './vals-job-ai.js';
@@ -13,7 +13,7 @@ const LANES = SPEAKER_COLORS.length;
 const MAP_GAP = 0.003;
 const NO_LINES = [];
 
-const isLink = (job) => /^https?:/i.test(recordKey(job));
+const isLink = (job) => /^https?:/i.test(job.file);
 const clock = (seconds) => clockLabel((seconds || 0) * 1000);
 
 /** The number of a speaker's colour; -1 is nobody's. */
@@ -193,7 +193,7 @@ function workVals(app, job, kind, v) {
 
 /** The sound behind a link isn't kept for long, its record is. */
 function soundVals(app, job) {
-  const key = recordKey(job);
+  const key = job.file;
   const fetched = app.state.soundsFetched[key];
   if (fetched) {
     return {
@@ -253,7 +253,7 @@ function failVals(app, job) {
     title: link ? 'Не удалось скачать' : 'Не удалось обработать',
     text: sentence(job.error || 'Работа прервалась. Попробуйте ещё раз.'),
     mainLabel: 'Повторить',
-    onMain: link ? () => app.backend.retryUrl(recordKey(job)) : app.retryActiveJob,
+    onMain: link ? () => app.backend.retryUrl(job.file) : app.retryActiveJob,
   };
 }
 

@@ -11,7 +11,7 @@ const COLUMNS = [
 ];
 
 /** A record and its compressed copy have one source. */
-const sourceKey = (job) => String(job.baseKey || job.file || job.id).replace(/_compressed(\s\(\d+\))?$/i, '');
+const sourceKey = (job) => job.file.replace(/_compressed(\s\(\d+\))?$/i, '');
 
 const initials = (name) => name.split(/[\s-]+/).filter(Boolean).slice(0, 2).map((word) => word[0].toUpperCase()).join('');
 

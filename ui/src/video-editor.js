@@ -1,6 +1,5 @@
 // The video editor of the open record: its project, undo, opening and leaving, and what the keys and tools do.
 // The page's state holds only `vEd`; the project, and all that moves with every frame, stay here.
-import { recordKey } from './backend/rows.js';
 import { ARROWS } from './common.js';
 import { timeText } from './ds-video.js';
 import { FilterChains, cloneFilter } from './filter-chains.js';
@@ -131,7 +130,7 @@ export class VideoEditor {
   /** After every render: the editor follows the record whose video is on the screen. */
   sync() {
     const row = this.#app.vals.jobVideoTab ? this.#app.activeJob() : null;
-    const key = row ? recordKey(row) : null;
+    const key = row ? row.file : null;
     if (key !== this.key) {
       this.#leave();
       if (row) this.#open(row, key);

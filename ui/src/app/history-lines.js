@@ -199,7 +199,7 @@ export const historyLines = {
   async openHistoryMenu(id) {
     const none = { video: null, exports: [] };
     const row = this.findJob(id);
-    const key = row?.baseKey || row?.file || '';
+    const key = row?.file || '';
     this.setState({ historyMenuFor: { id, key, files: key ? null : none } });
     if (!key) return;
     const files = await this.backend.historyFiles(row).catch(() => none);

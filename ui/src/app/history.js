@@ -1,5 +1,5 @@
 // The record list: its search, and everything one can do with a record or send from the home screen.
-import { isRunning, matchesJobKey, recordId, recordKey, waitsForModels } from '../backend/rows.js';
+import { isRunning, matchesJobKey, recordId, waitsForModels } from '../backend/rows.js';
 import { errorText } from '../format.js';
 import { archiveQuery } from '../vals-history.js';
 import { QUALITIES } from '../vals-home.js';
@@ -57,8 +57,8 @@ export const history = {
   cancelHistoryJob(id) {
     return async (e) => {
       this.stop(e);
-      const key = recordKey(this.findJob(id) || { id });
-      const reply = await this.backend.cancelJob(key).catch(() => '');
+      const key = this.findJob(id)?.file;
+      const reply = key && await this.backend.cancelJob(key).catch(() => '');
       if (!reply && !this.findJob(id)) return;  // the first of two clicks has removed it
       if (!reply) {
         this.addInfo('Задача уже завершилась или не найдена');
@@ -112,13 +112,13 @@ export const history = {
       const row = this.findJob(id);
       if (!row) return;
       // A failed first run left nothing on disk; its key alone could name an older record of the same file.
-      if (!row.baseKey && !row.histTs) {
+      if (!row.recordId && !row.histTs) {
         this.forgetRow(row);
         return;
       }
       const recorded = recordedOf(row);
       const folder = this.folderAmongNamesakes(row);
-      const isExported = isUnderWay(this.videoEd.exports.of(recordKey(row)));
+      const isExported = isUnderWay(this.videoEd.exports.of(row.file));
       const staying = [!recorded && !row.link && 'Исходник и сжатое видео останутся на месте.',
         row.savedMd && 'Копия расшифровки в вашей папке останется.'].filter(Boolean);
       this.askConfirm({
@@ -136,11 +136,11 @@ export const history = {
 
   async deleteRecord(row, withVideo, forGood = false) {
     const now = this.findJob(recordId(row));
-    if (now && isRunning(now)) await this.backend.cancelJob(recordKey(now));  // its run would bring the record back
+    if (now && isRunning(now)) await this.backend.cancelJob(now.file);  // its run would bring the record back
     const deleted = await this.backend.deleteHistory(row, withVideo, forGood);
     if (deleted === null) this.offerWithoutTrash(row);
     if (deleted === null || deleted === undefined) return;
-    if (withVideo) this.videoEd.exports.cancel(recordKey(row));
+    if (withVideo) this.videoEd.exports.cancel(row.file);
     this.forgetRow(row);
     this.addToast(withVideo && !forGood ? recordedOf(row).done : 'Запись удалена из истории');
   },
@@ -158,7 +158,7 @@ export const history = {
 
   forgetRow(row) {
     const key = recordId(row);
-    if (waitsForModels(row)) this.backend.cancelJob(recordKey(row));  // it would be tried again at the next start
+    if (waitsForModels(row)) this.backend.cancelJob(row.file);  // it would be tried again at the next start
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);
@@ -184,7 +184,7 @@ export const history = {
   /** A job begins anew with its own stages, which needn't be those that are switched on now. A text that is saved stays. */
   retryActiveJob() {
     const row = this.activeJob();
-    if (row && waitsForModels(row)) return this.backend.enqueue([row.file || row.id], true);
+    if (row && waitsForModels(row)) return this.backend.enqueue([row.file], true);
     if (row?.onlySpeakers) return this.rebuildLines(row.id);
     const smaller = `compress_${this.qualityHeight()}`;
     const action = { compress: smaller, both: row?.textSaved ? smaller : 'both' }[row?.mode];

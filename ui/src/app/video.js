@@ -12,7 +12,7 @@ export const video = {
     const key = await this.backend.invoke('video_take_open_request').catch(() => null);
     if (!key) return;
     for (let attempt = 0; attempt < 40; attempt += 1) {
-      const row = this.state.jobs.find((job) => job.videoPath && (job.file === key || job.baseKey === key));
+      const row = this.state.jobs.find((job) => job.videoPath && job.file === key);
       if (row) {
         if (!this.keepsScreen(row.id, this._stoppedAt)) return this.editVideoOf(row.id);
         return this.addToast('Готово: ролик записан', 'ok', { label: 'Открыть', onClick: () => this.editVideoOf(row.id) });

@@ -1,7 +1,7 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText, fmtBytes } from '../format.js';
 import {
-  doneRow, exportFolder, exportStem, historyRows, isCorrected, recordId, recordKey, refreshedRow, sameSource, speakersPatch,
+  doneRow, exportFolder, exportStem, historyRows, isCorrected, recordId, refreshedRow, sameSource, speakersPatch,
   touchedAt, upsertJobPatch, utterancesOf, withRecord, withoutJob,
 } from './rows.js';
 
@@ -211,7 +211,7 @@ export const historyMethods = {
       const written = await this.invoke('export_transcript', {
         fmt: format, path, utterances: utterancesOf(row), names: (row.speakers || []).map((speaker) => speaker.name),
         options: {
-          key: recordKey(row), title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
+          key: row.file, title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
           summary: (row.ai && row.ai.summary && row.ai.summary.text) || null,
         },
       });

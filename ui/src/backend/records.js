@@ -3,7 +3,7 @@ import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { isRunning, recordId, recordKey, waitsForModels } from './rows.js';
+import { isRunning, recordId, waitsForModels } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -13,7 +13,6 @@ const VOICE_WORK_MS = 800;
 
 const inRecords = (n) => `в ${plural(n, 'записи', 'записях', 'записях')}`;
 const address = (row) => ({ key: recordId(row), createdAt: row.histTs || null });
-const mediaFile = (row) => row.file || row.id;
 
 const isNamed = (row, name) => (row.speakers || []).some((speaker) => sameName(speaker.name, name));
 
@@ -47,7 +46,7 @@ export const recordMethods = {
   /** Files that failed for want of a model, now that one has come. */
   resumeWaitingFiles() {
     const waiting = this.app.state.jobs.filter(waitsForModels);
-    if (waiting.length) this.enqueue(waiting.map(mediaFile), true);
+    if (waiting.length) this.enqueue(waiting.map(({ file }) => file), true);
   },
   cancelJob(id) {
     return this.invoke('cancel_job', { file: id }).catch(() => '');
@@ -194,7 +193,7 @@ export const recordMethods = {
   // ---- running a record again --------------------------------------------------------------
 
   regenerate(row, action) {
-    return this.loudly('regenerate', { file: mediaFile(row), action }, {
+    return this.loudly('regenerate', { file: row.file, action }, {
       done: (queued) => queued !== false && this.app.addToast('Перегенерация запущена'),
     });
   },
@@ -242,7 +241,7 @@ export const recordMethods = {
     // What was said into one microphone is heard anew; of a file the words were kept, or got lost.
     const why = row.kind === 'call' ? 'Чтобы различить голоса, запись распознаётся заново'
       : 'Данные распознавания не сохранились — запускаю полную переобработку';
-    return this.loudly('rediarize', { file: mediaFile(row), numSpeakers: row.numSpeakers || 0 }, {
+    return this.loudly('rediarize', { file: row.file, numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => this.app.addToast(fullRun ? why : 'Переопределяю спикеров…'),
     });
   },
@@ -270,7 +269,7 @@ export const recordMethods = {
   },
   /** What there is to open. The user may have moved the video: the answer tells where it is now. */
   async historyFiles(row) {
-    const files = await this.invoke('history_files', { key: recordKey(row) });
+    const files = await this.invoke('history_files', { key: row.file });
     if (files?.video) this.app.updateJob(row.id, { videoPath: files.video });
     return files;
   },

@@ -17,20 +17,14 @@ const VIEW_DEFAULTS = { viewMode: 'solid' };
 
 // ---- finding rows --------------------------------------------------------------------------
 
-/** The key a record is addressed by: its media path or link, else the row's own id. */
-export const recordKey = (row) => String(row?.baseKey || row?.file || row?.id || '');
-
 /** What a record goes by: it stays when another recording comes under its path. A running job may have no record yet. */
-export const recordId = (row) => row?.recordId || recordKey(row);
+export const recordId = (row) => row?.recordId || row?.file || '';
 
 /** A record is the same one under whatever path it has by now. */
-export const sameSource = (a, b) => (!!a.recordId && a.recordId === b.recordId)
-  || (recordKey(a) !== '' && recordKey(a) === recordKey(b));
+export const sameSource = (a, b) => a.file === b.file || (!!a.recordId && a.recordId === b.recordId);
 
-export function matchesJobKey(row, key) {
-  if (!row || !key) return false;
-  return row.id === key || row.recordId === key || row.baseKey === key || sameSource(row, { file: key });
-}
+/** The page calls a row by its `id`. Events have its `file`, the path or link that jobs go by, or its record. */
+export const matchesJobKey = (row, key) => !!key && [row.id, row.file, row.recordId].includes(key);
 
 export const isRunning = (row) => RUNNING.has(row.status);
 const hasBegun = (row) => isRunning(row) && row.status !== 'queued';
@@ -259,7 +253,7 @@ export function doneRow(row, payload) {
     mode: recordMode({ ...payload, compressed: compression.compressedPath }), backendStage: null, stageLabel: '',
     durationSec: payload.duration_sec || row.durationSec || 0,
     audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
-    file: payload.file || row.file, link: payload.link || row.link || '',
+    link: payload.link || row.link || '',
   };
 }
 
@@ -311,7 +305,7 @@ const soundRecord = (record) => ({
 
 /** The rows of stored records, newest first; what is no record costs only its own row. */
 export const historyRows = (records) => newestPerSource(asList(records).filter(isRecord)
-  .map((record) => historyRow(record)).filter((row) => row.baseKey));
+  .map((record) => historyRow(record)).filter((row) => row.file));
 
 const isScreenRecording = (record) => record.kind === 'call' && !!record.video_mode
   && (record.video_call === false
@@ -345,11 +339,11 @@ const durationOf = ({ duration_sec: seconds }) => ({ durationSec: seconds || 0, 
 export function dictationRow(record) {
   const defaultName = record.target_app || 'Диктовка';
   return {
-    id: `${record.key}#${record.created_at || 0}`, baseKey: record.key, recordId: record.record_id || '', kind: 'dictation', batchId: record.batch || null,
+    id: `${record.key}#${record.created_at || 0}`, file: record.key, recordId: record.record_id || '', kind: 'dictation', batchId: record.batch || null,
     name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
-    file: '', mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
+    mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
     ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
   };
 }
@@ -362,7 +356,7 @@ export function historyRow(stored) {
   const transcript = linesFrom(record.utterances);
   const speakers = speakersFrom(record.names);
   return {
-    id: `${key}#${record.created_at || 0}`, baseKey: key, recordId: record.record_id || '', file: record.file || record.key, batchId: record.batch || null,
+    id: `${key}#${record.created_at || 0}`, file: key, recordId: record.record_id || '', batchId: record.batch || null,
     ...timesOf(record), name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     numSpeakers: record.num_speakers >= 1 ? record.num_speakers : 0,
     ...videoOf(record),
@@ -394,7 +388,7 @@ function videoOf(record) {
 /** The newest record of each source; `rows` come newest first. */
 export const newestPerSource = (rows) => {
   const seen = new Set();
-  return rows.filter((row) => !seen.has(recordKey(row)) && seen.add(recordKey(row)));
+  return rows.filter((row) => !seen.has(row.file) && seen.add(row.file));
 };
 
 // What belongs to the view and not to the record.
@@ -446,10 +440,10 @@ function carryEdits(fresh, old) {
 export function withRecord(state, record) {
   const old = state.jobs.filter((row) => sameSource(row, record));
   const run = old.find(isRunning);
-  const isLeft = !!run && recordKey(run) !== recordKey(record);
+  const isLeft = !!run && run.file !== record.file;
   const fresh = old.reduce(carryEdits, record);
   const row = run && !isLeft ? runOver({ ...fresh, id: run.id }, run) : fresh;
-  const left = isLeft ? [{ ...newJobRow(state, recordKey(run)), id: run.id, ...runOf(run) }] : [];
+  const left = isLeft ? [{ ...newJobRow(state, run.file), id: run.id, ...runOf(run) }] : [];
   const follow = (id) => (old.some((each) => each.id === id) && !(isLeft && id === state.followedJobId) ? row.id : id);
   return {
     ...state,

@@ -1,5 +1,4 @@
 // Writes projects, and the look that the next recordings start with, soon after they change.
-import { recordKey } from '../backend/rows.js';
 import { sameValue } from '../video-timeline.js';
 
 const PROJECT_DELAY_MS = 500;
@@ -47,7 +46,7 @@ export class ProjectSaver {
   async #write(key, project) {
     try {
       // A deleted record has nowhere to keep its edit.
-      if (this.#app.state.jobs.some((row) => recordKey(row) === key)) await this.#app.backend.videoProjectSave(key, project);
+      if (this.#app.state.jobs.some((row) => row.file === key)) await this.#app.backend.videoProjectSave(key, project);
     } catch (error) {
       this.#report(key, 'error');
       throw error;
