@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/log.h"
 #include "base/sound.h"
 #include "base/text.h"
 #include "pipeline/arriving.h"
@@ -421,6 +422,21 @@ TEST_F(Copies, AreReadWhenTheyAreWholeWhateverTheirTimeSays) {
     EXPECT_FALSE(ended);
     copying.close();
     EXPECT_TRUE(waiting->take());
+}
+
+TEST_F(Jobs, TheListThatAFullDiskRefusedIsWrittenWhenThereIsRoom) {
+    static std::atomic<bool> is_refused = false;
+    base::set_log_sink(
+        [](auto, std::string_view line) { is_refused = is_refused || line.starts_with("слежка: "); });
+    const base::ScopeGuard silent([] { base::set_log_sink({}); });
+    write(data / "config.json", base::Json({{"watch_folder", home}}).dump());
+    const base::ScopeGuard stop([&] { stop_watching(state); });
+    {
+        const FullDisk full(0);
+        watch_restart(state);
+        ASSERT_TRUE(eventually([&] { return is_refused.load(); }));
+    }
+    EXPECT_TRUE(eventually([&] { return base::is_regular_file(data / "watched.json"); }));
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {
