@@ -68,10 +68,4 @@ void wait_for_disk(const std::filesystem::path& file) {
     while (!is_disk_there(file) && !shell::EXITING) base::sleep_ms(500);
 }
 
-bool disk_answers(AppState& state, const std::filesystem::path& file, std::chrono::seconds patience) {
-    // What the file is like the system may know from before.
-    return state.queue.answers(
-        file, [=] { (void)base::read_start(file, 1); }, patience);
-}
-
 }  // namespace pipeline

@@ -27,8 +27,4 @@ void wait_until_written(const std::filesystem::path& file, const base::CancelFla
 bool is_disk_there(const std::filesystem::path& file);
 void wait_for_disk(const std::filesystem::path& file);
 
-// To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
-bool disk_answers(AppState& state, const std::filesystem::path& file,
-                  std::chrono::seconds patience = std::chrono::seconds(5));
-
 }  // namespace pipeline

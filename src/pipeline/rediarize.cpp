@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -136,7 +137,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     constexpr std::chrono::seconds kToWakeUp{30};
     std::error_code unknown;
     const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
-    if (!disk_answers(state, file, kToWakeUp)) return base::fail("диск с исходным файлом не отвечает");
+    if (!base::disk_answers(file, kToWakeUp)) return base::fail("диск с исходным файлом не отвечает");
     if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);

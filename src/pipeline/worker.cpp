@@ -1,6 +1,7 @@
 #include "pipeline/worker.h"
 
 #include "asr_load/asr_load.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
@@ -107,8 +108,10 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
-    if (!disk_answers(state, job.path)) {
+    if (!base::disk_answers(job.path)) {
         base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
+        state.queue.set_aside(job.path,
+                              [path = job.path] { (void)base::disk_answers(path, std::chrono::years(1)); });
         return Events(state, job.path)
             .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));
     }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/disk.h"
 #include "base/log.h"
 #include "base/sound.h"
 #include "base/text.h"
@@ -380,7 +381,7 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
 
     EXPECT_TRUE(state.queue.holds(away));
     EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits_disk", false), true);
-    EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
+    EXPECT_TRUE(base::disk_answers(away)) << "a record whose file has gone from there is looked for";
     EXPECT_FALSE(*has_disk);
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
