@@ -363,6 +363,13 @@ TEST_F(VoicesTest, WhatIsCorrectedWhileTheDiskOfACallWakesUpStays) {
     disk.reset();
     EXPECT_FALSE(*asked->take());
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances")[0]["text"], "исправлено");
+
+    disk.emplace(call);
+    asked = base::Worker<bool>::start("kv-test", [&] { return *rediarize(state, call, 2); });
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+    EXPECT_EQ(cancel_job(state, call), "active");
+    EXPECT_EQ(event("job:cancelled")["key"], call);
+    EXPECT_FALSE(*asked->take());
 }
 
 TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
