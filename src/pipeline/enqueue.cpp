@@ -95,7 +95,7 @@ bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<s
     HeldFiles::File file{action, refusal_of(path)};
     if (file.refusal.empty()) {
         // The record there may be another recording's: the job will ask, or tell what has failed.
-        if (!is_whole(path) || !find_own_record(state, path, Look::quick)) return false;
+        if (!is_whole(state, path) || !find_own_record(state, path, Look::quick)) return false;
         if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
     }
     hold(state, base::path_text(path), std::move(file));

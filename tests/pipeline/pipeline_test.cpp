@@ -22,6 +22,7 @@
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
+#include "support/silent_file.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
 
@@ -404,25 +405,43 @@ TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
     EXPECT_TRUE(state.queue.holds(file));
 }
 
-// On a disk in the network, whose clock is behind.
-TEST_F(Copies, AreReadWhenTheyAreWholeWhateverTheirTimeSays) {
-    std::ofstream copying(home / "a.wav");
-    const auto grow = [&] {
-        copying << "some more" << std::flush;
-        fs::last_write_time(home / "a.wav", fs::file_time_type::clock::now() - std::chrono::minutes(2));
+TEST_F(Jobs, AFileIsWholeWhenNobodyWritesItOrItStandsStillSinceTheFirstLook) {
+    using namespace std::chrono_literals;
+    static ManualClock clock;
+    state.clock = &clock;
+    enum Writer { nobody, somebody, unknown };
+    struct Case {
+        Writer writer;
+        std::chrono::seconds age, still;  // by its disk's clock, and by ours
+        bool grows, is_whole;
     };
-    grow();
-    const ManualClock clock;
-    std::atomic<bool> told = false, ended = false;
-    auto waiting = base::Worker<bool>::start("kv-test", [&] {
-        wait_until_written(
-            home / "a.wav", {}, [&] { told = true; }, clock);
-        return ended = true;
-    });
-    EXPECT_TRUE(eventually([&] { return grow(), told || ended; }));
-    EXPECT_FALSE(ended);
-    copying.close();
-    EXPECT_TRUE(waiting->take());
+    int number = 0;
+    for (const Case& c : std::initializer_list<Case>{
+             {nobody, 0s, 0s, false, true},
+             {unknown, 1s, 4s, false, false},
+             {unknown, 1s, 5s, false, true},  // it waited behind others
+             {unknown, 1s, 100s, true, false},
+             {unknown, 900s, 0s, false, true},
+             {somebody, 1s, 5s, false, false},
+             {somebody, 1s, 60s, false, true},  // and has forgotten it
+             {somebody, 120s, 4s, false, false},
+             {somebody, 120s, 5s, false, true},
+             {somebody, 120s, 5s, true, false},  // the disk's clock is behind
+         }) {
+        SCOPED_TRACE(++number);
+        const fs::path file = home / fmt::format("{}.wav", number);
+        write(file, "half");
+        std::ofstream writing;
+        if (c.writer == somebody) writing.open(file, std::ios::app);
+        std::optional<SilentFile> elsewhere;
+        if (c.writer == unknown) elsewhere.emplace(file);
+        const auto changed = fs::file_time_type::clock::now() - c.age;
+        fs::last_write_time(file, changed);
+        EXPECT_EQ(is_whole(state, file), c.is_whole && c.still == 0s);
+        if (c.grows) fs::last_write_time(file, changed + 1s);
+        clock.advance(c.still);
+        EXPECT_EQ(is_whole(state, file), c.is_whole);
+    }
 }
 
 TEST_F(Jobs, TheListThatAFullDiskRefusedIsWrittenWhenThereIsRoom) {

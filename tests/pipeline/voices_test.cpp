@@ -560,6 +560,8 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     std::string other = sound;
     std::rotate(other.begin() + 44, other.begin() + 400'044, other.end());
     copy_over_it(other);
+    ASSERT_NE(event("job:start"), Json());
+    EXPECT_NE(record_files::record_id(file), record) << "a page would go on in the earlier recording's row";
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
     EXPECT_NE(record_files::record_id(file), record);
