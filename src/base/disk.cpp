@@ -56,8 +56,8 @@ bool disk_answers(const fs::path& path, std::chrono::seconds patience) {
     return questions.answered.wait_until(lock, end, [&] { return !questions.asked.contains(folder); });
 }
 
-bool is_folder_in_reach(const fs::path& folder, std::chrono::seconds patience) {
-    return disk_answers(folder / "", patience) && is_folder(folder);
+bool is_folder_in_reach(const fs::path& folder) {
+    return disk_answers(folder / "") && is_folder(folder);
 }
 
 uint64_t size_of(const fs::path& file) {

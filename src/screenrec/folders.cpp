@@ -49,8 +49,7 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
             folder, "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
         !plain)
         return base::pass(plain);
-    constexpr std::chrono::seconds kToWakeUp{10};
-    const bool answers = base::disk_answers(folder / "", kToWakeUp);
+    const bool answers = base::disk_answers(folder / "", base::kToWakeUp);
     if (answers && folder / "" == default_recordings_dir() / "")
         if (auto made = base::make_private_folder(folder); !made)
             return base::fail("Не удалось создать папку для записей: {}", made.error().text);
