@@ -2,14 +2,19 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
+#include <map>
+#include <mutex>
 
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/threads.h"
 
 namespace base {
 
@@ -26,6 +31,34 @@ bool takes_all_signs(const fs::path& folder) {
 }
 
 }  // namespace
+
+bool disk_answers(const fs::path& path, std::chrono::seconds patience) {
+    struct Questions {
+        std::mutex mutex;
+        std::condition_variable answered;
+        std::map<fs::path, std::chrono::steady_clock::time_point> asked;  // folders, and since when
+    };
+    static Questions& questions = *new Questions;  // the program may end while a disk is waited for
+    const fs::path folder = path.parent_path();
+    std::unique_lock lock(questions.mutex);
+    const auto [question, is_new] = questions.asked.try_emplace(folder, std::chrono::steady_clock::now());
+    const auto end = question->second + patience;
+    if (is_new)
+        run_on_pool([path, folder] {
+            // What lies there the system may know from before.
+            struct statvfs room {};
+            ::statvfs(folder.c_str(), &room);
+            (void)read_start(path, 1);
+            std::lock_guard lock(questions.mutex);
+            questions.asked.erase(folder);
+            questions.answered.notify_all();
+        });
+    return questions.answered.wait_until(lock, end, [&] { return !questions.asked.contains(folder); });
+}
+
+bool is_folder_in_reach(const fs::path& folder) {
+    return disk_answers(folder / "") && is_folder(folder);
+}
 
 uint64_t size_of(const fs::path& file) {
     auto stamp = file_stamp(file);

@@ -12,6 +12,13 @@
 // Files that converters write and caches keep, and their folders.
 namespace base {
 
+// Whether the path's folder answers to a look at it. Who asks a network drive without its network, say, hangs
+// with it: so that is done on a thread apart, and waited for only a moment. Until such a folder answers
+// nobody waits for it again.
+bool disk_answers(const std::filesystem::path& path, std::chrono::seconds patience = std::chrono::seconds(5));
+inline constexpr std::chrono::seconds kToWakeUp{10};           // that a disk may need
+bool is_folder_in_reach(const std::filesystem::path& folder);  // it's there, and its disk answers
+
 uint64_t size_of(const std::filesystem::path& file);           // 0 when it can't be told
 void remove_quietly(const std::filesystem::path& file);        // or an empty folder
 void remove_with_contents(const std::filesystem::path& path);  // as quietly; of a link only the link

@@ -70,7 +70,7 @@ std::set<fs::path> missing_folders() {
     std::set<fs::path> missing;
     for (const Json& record : unfinished_records()) {
         const fs::path folder = fs::path(base::json_string(record, "video_planned")).parent_path();
-        if (!folder.empty() && !base::is_folder(folder)) missing.insert(folder);
+        if (!folder.empty() && !base::is_folder_in_reach(folder)) missing.insert(folder);
     }
     return missing;
 }
@@ -145,7 +145,7 @@ bool Calls::some_folder_is_back() {
         std::lock_guard lock(folders_mutex_);
         return awaited_folders_;
     }();
-    std::erase_if(awaited, [](const fs::path& folder) { return !base::is_folder(folder); });
+    std::erase_if(awaited, [](const fs::path& folder) { return !base::is_folder_in_reach(folder); });
     std::lock_guard lock(folders_mutex_);
     for (const fs::path& folder : awaited) awaited_folders_.erase(folder);
     return !awaited.empty();

@@ -43,7 +43,7 @@ public:
         Json members = video ? screenrec::assembled_fields(*video)
                              : screenrec::failed_assembly_fields({}, planned, video.error());
         if (video && recording.one_file) members["video_one_file"] = true;
-        const bool folder_gone = !base::is_folder(planned.parent_path());
+        const bool folder_gone = !base::is_folder_in_reach(planned.parent_path());
         return {.members = std::move(members),
                 .problem = video ? std::nullopt : std::optional(video.error().kind),
                 .missing_folder = folder_gone ? base::path_text(planned.parent_path()) : ""};
@@ -61,7 +61,7 @@ Json recover(const Json& record, const char* target, const char* what) {
     if (!video.empty()) {
         base::log_info("запись экрана: ролик {} собран", what);
         const fs::path wanted = planned.parent_path(), folder = video.parent_path();
-        const char* text = base::is_folder(wanted)
+        const char* text = base::is_folder_in_reach(wanted)
                                ? "Диск папки «{}» не хранит таких больших файлов — ролик лежит в «{}»."
                                : "Папки «{}» нет — ролик лежит в «{}».";
         if (folder != wanted)

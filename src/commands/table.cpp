@@ -191,8 +191,8 @@ constexpr Row kTable[] = {
     {"rec_stop", pool, {"recording"}},
     {"rec_view", recording},
     {"rec_windows", pool},
-    {"recording_info", recording},
-    {"recording_open_dir", recording},
+    {"recording_info", folders},
+    {"recording_open_dir", folders},
 
     // export
     {"audio_filters_preview", pool, {"key", "track", "filters", "atMs"}},

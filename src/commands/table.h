@@ -25,6 +25,7 @@ enum class Lane : char {
     dictation,
     assistant,
     recording,
+    folders,  // of recordings: their disk may take its time
     exports,
     editor,
     plugins,

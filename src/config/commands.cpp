@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/disk.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
@@ -70,7 +71,7 @@ Result<> delete_secrets(const Json& old, Json& document) {
 Result<> check_folder(const std::string& folder) {
     if (folder.empty()) return {};
     if (!folder.starts_with('/')) return base::fail("Нужен полный путь к папке");
-    if (!base::is_folder(folder)) return base::fail("Такой папки нет");
+    if (!base::is_folder_in_reach(folder)) return base::fail("Такой папки нет");
     return {};
 }
 

@@ -35,24 +35,24 @@ std::optional<bool> is_being_written(const std::filesystem::path& file) {
     return false;
 }
 
-bool is_whole(const std::filesystem::path& file) {
+bool is_whole(AppState& state, const std::filesystem::path& file) {
     const auto stamp = base::file_stamp(file);
-    return stamp && (is_being_written(file) == false || age_ms(*stamp) >= kLongAgoMs);
+    const auto written = is_being_written(file);
+    if (!stamp || written == false || age_ms(*stamp) >= kLongAgoMs) return stamp.has_value();
+    const int64_t now = state.clock->millis();
+    const auto look = state.first_looks.get(file);
+    if (!look || look->stamp != *stamp) return state.first_looks.put(file, {*stamp, now}), false;
+    const int64_t still = now - look->at;
+    return still >= kStillMs && (!written || std::max(still, age_ms(*stamp)) >= kForgottenMs);
 }
 
-void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell, const base::Clock& clock) {
-    int64_t changed_at = clock.millis();
-    auto stamp = base::file_stamp(file);
-    for (bool told = false; stamp && !is_whole(file);) {
-        const int64_t still = clock.millis() - changed_at;
-        const bool may_be_forgotten = std::max(still, age_ms(*stamp)) >= kForgottenMs;
-        if (still >= kStillMs && (may_be_forgotten || !is_being_written(file))) return;
+void wait_until_written(AppState& state, const std::filesystem::path& file, const base::CancelFlag& cancel,
+                        const std::function<void()>& tell) {
+    const auto first = base::file_stamp(file);
+    for (bool told = false; base::is_regular_file(file) && !is_whole(state, file);) {
+        if (!told && (is_being_written(file).value_or(false) || base::file_stamp(file) != first))
+            tell(), told = true;
         if (cancel.wait_for(std::chrono::milliseconds(250))) return;
-        const auto now = base::file_stamp(file);
-        if (now != stamp) changed_at = clock.millis();
-        if (!told && (now != stamp || !may_be_forgotten)) tell(), told = true;
-        stamp = now;
     }
 }
 
@@ -66,12 +66,6 @@ void wait_for_disk(const std::filesystem::path& file) {
     if (is_disk_there(file)) return;
     base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
     while (!is_disk_there(file) && !shell::EXITING) base::sleep_ms(500);
-}
-
-bool disk_answers(AppState& state, const std::filesystem::path& file, std::chrono::seconds patience) {
-    // What the file is like the system may know from before.
-    return state.queue.answers(
-        file, [=] { (void)base::read_start(file, 1); }, patience);
 }
 
 }  // namespace pipeline

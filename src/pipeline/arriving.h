@@ -15,20 +15,17 @@ struct AppState;
 // Nothing where that can't be told: the system knows no leases there, or the file is somebody else's.
 std::optional<bool> is_being_written(const std::filesystem::path& file);
 
-// False, too, where only a wait can tell.
-bool is_whole(const std::filesystem::path& file);
+// Where that can't be told, what hasn't changed for a while since the first look at it.
+bool is_whole(AppState& state, const std::filesystem::path& file);
 
-// Returns when the file is whole, gone, or the wait was called off. `tell` is called once if that takes long.
-void wait_until_written(const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell, const base::Clock& clock = base::steady_clock());
+// Returns when the file is whole, gone, or the wait was called off. `tell` is called once if somebody
+// still writes it.
+void wait_until_written(AppState& state, const std::filesystem::path& file, const base::CancelFlag& cancel,
+                        const std::function<void()>& tell);
 
 // After a login, disks are mounted a while later than programs start, or when the user wants them. Their
 // folder is missing until then, or empty.
 bool is_disk_there(const std::filesystem::path& file);
 void wait_for_disk(const std::filesystem::path& file);
-
-// To be asked before a file of the user's is looked at in any other way; see JobQueue::answers.
-bool disk_answers(AppState& state, const std::filesystem::path& file,
-                  std::chrono::seconds patience = std::chrono::seconds(5));
 
 }  // namespace pipeline

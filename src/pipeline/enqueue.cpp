@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -30,17 +31,14 @@ base::Json row_of(const QueuedJob& job) {
     return row;
 }
 
-void announce(const AppState& state, const QueuedJob& job, const std::string& source) {
+void announce(const AppState& state, const QueuedJob& job) {
     base::Json payload = row_of(job);
-    if (!source.empty()) payload["source"] = source;
+    if (!job.source.empty()) payload["source"] = job.source;
     state.emit("job:queued", std::move(payload));
 }
 
-// False when the file is in work already. Without a source the page knows where the file comes from.
-bool queue_job(AppState& state, QueuedJob job, const std::string& source = {}) {
-    bool added =
-        state.queue.add({std::move(job)}, [&](const QueuedJob& fresh) { announce(state, fresh, source); });
-    if (!added) return false;
+bool queue_job(AppState& state, QueuedJob job) {  // false when the file is in work already
+    if (state.queue.add({std::move(job)}) == 0) return false;
     state.unfinished.save(state.queue);
     ensure_job_worker(state);
     return true;
@@ -52,8 +50,8 @@ bool is_from_user(const std::string& source) {
 }
 
 // By its name alone while its disk doesn't answer: the job looks at it when it does.
-bool is_media(AppState& state, const fs::path& file) {
-    return shell::is_supported_media(file) && (!disk_answers(state, file) || base::is_regular_file(file));
+bool is_media(const fs::path& file) {
+    return shell::is_supported_media(file) && (!base::disk_answers(file) || base::is_regular_file(file));
 }
 
 // One file has one key, however the way to it was written.
@@ -73,8 +71,8 @@ bool has_broken_name(const fs::path& file) {
 constexpr const char* kIsFolder =
     "папку целиком взять нельзя — откройте её и перетащите файлы, можно все сразу";
 
-std::string refusal_of(AppState& state, const fs::path& file) {
-    if (!disk_answers(state, file)) return "диск не отвечает";
+std::string refusal_of(const fs::path& file) {
+    if (!base::disk_answers(file)) return "диск не отвечает";
     if (has_broken_name(file))
         return "имя файла или папки не в кодировке UTF-8 — переименуйте и добавьте снова";
     if (base::is_folder(file)) return kIsFolder;
@@ -93,11 +91,11 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 // True when the file waits for the page instead of going into the queue. What can't be told while its disk
 // doesn't answer, its job finds out.
 bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
-    if (state.queue.holds(path) || !disk_answers(state, path)) return false;
-    HeldFiles::File file{action, refusal_of(state, path)};
+    if (state.queue.holds(path) || !base::disk_answers(path)) return false;
+    HeldFiles::File file{action, refusal_of(path)};
     if (file.refusal.empty()) {
         // The record there may be another recording's: the job will ask, or tell what has failed.
-        if (!is_whole(path) || !find_own_record(state, path)) return false;
+        if (!is_whole(state, path) || !find_own_record(state, path)) return false;
         if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
     }
     hold(state, base::path_text(path), std::move(file));
@@ -114,23 +112,22 @@ void write_down(AppState& state, const std::vector<std::string>& paths, const st
 }
 
 // Of files that came together with others.
-std::string refusal_of_some(AppState& state, const std::vector<fs::path>& files) {
+std::string refusal_of_some(const std::vector<fs::path>& files) {
     constexpr size_t kNamed = 3;
     std::string names;
     for (const fs::path& file : files | std::views::take(kNamed))
         names += (names.empty() ? "«" : ", «") + display_name(file) + "»";
     if (files.size() > kNamed) names += fmt::format(" и ещё {}", files.size() - kNamed);
-    return fmt::format("не взято: {} — {}", names, refusal_of(state, files.front()));
+    return fmt::format("не взято: {} — {}", names, refusal_of(files.front()));
 }
 
 // Of files of which none was taken. Those that could be used are in work already.
-std::string refusal_of_all(AppState& state, const std::vector<fs::path>& refused, size_t usable) {
+std::string refusal_of_all(const std::vector<fs::path>& refused, size_t usable) {
     if (usable > 0)
         return refused.empty() ? "этот файл уже в работе"
                                : "часть файлов уже в работе, остальные не поддерживаются";
     const bool lacks_extension = refused.size() == 1 && !refused.front().filename().native().contains('.');
-    return lacks_extension ? refusal_of_some(state, refused)
-                           : "не найдено поддерживаемых аудио- или видеофайлов";
+    return lacks_extension ? refusal_of_some(refused) : "не найдено поддерживаемых аудио- или видеофайлов";
 }
 
 youtube::Hooks link_hooks(AppState& state) {
@@ -169,7 +166,10 @@ void hold(AppState& state, const std::string& key, HeldFiles::File file) {
     state.emit("job:held", std::move(payload));
 }
 
-AppState::AppState(Emit emit_event) : emit(std::move(emit_event)), links(link_hooks(*this)) {
+AppState::AppState(Emit emit_event)
+    : emit(std::move(emit_event)),
+      queue([this](const QueuedJob& job) { announce(*this, job); }),
+      links(link_hooks(*this)) {
     models::on_line([this](bool gone) { emit("models:line", {{"gone", gone}}); });
     models::on_installation_end([this] {
         queue.wake();
@@ -198,8 +198,8 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
     if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
         const bool is_kept = is_from_user(source) || source == "resume";
-        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_kept};
-        if (is_media(state, file) && queue_job(state, std::move(job), source))
+        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_kept, .source = source};
+        if (is_media(file) && queue_job(state, std::move(job)))
             base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
     if (is_from_user(source)) shell::show_main_window("файл из контекст-меню или перетаскиванием");
@@ -218,9 +218,9 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
         job.path = file;
         job.begun = 0;
         job.is_arriving = false;
-        if (!is_media(state, file) && !has_broken_name(file)) {
+        if (!is_media(file) && !has_broken_name(file)) {
             refused.push_back(file);
-            any_folder |= disk_answers(state, file) && base::is_folder(file);
+            any_folder |= base::disk_answers(file) && base::is_folder(file);
         } else if (!job.may_replace && hold_if_needed(state, file, job.action)) {
             any_held = true;
         } else {
@@ -229,18 +229,17 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     }
     const size_t usable = jobs.size();
     for (const std::string& path : paths) state.unfinished.drop_outside(path);
-    const size_t added = state.queue.add(
-        std::move(jobs), [&](const QueuedJob& job) { announce(state, job, ""); }, base::unix_millis());
+    const size_t added = state.queue.add(std::move(jobs), base::unix_millis());
     state.unfinished.save(state.queue);
     if (added > 0) ensure_job_worker(state);
     if (any_folder) return base::fail(kIsFolder);
-    if (added == 0 && !any_held) return base::fail_text(refusal_of_all(state, refused, usable));
-    return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(state, refused));
+    if (added == 0 && !any_held) return base::fail_text(refusal_of_all(refused, usable));
+    return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
 }
 
 void resume_jobs_at_start(AppState& state) {
     constexpr int kMostTries = 2;
-    for (const QueuedJob& job : state.unfinished.outside()) {
+    for (QueuedJob& job : state.unfinished.outside()) {
         if (job.is_arriving) continue;     // the user is quicker than the start
         if (!job.path.starts_with('/')) {  // a link
             (void)state.links.transcribe_url(job.path, true);
@@ -251,16 +250,14 @@ void resume_jobs_at_start(AppState& state) {
                   "добавьте его снова"});
         } else {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
-            const bool answers = disk_answers(state, job.path);
-            if (!answers || !is_disk_there(job.path))
-                state.queue.set_aside(
-                    fs::path(job.path).parent_path(), [path = job.path] { wait_for_disk(path); },
-                    [&state](const QueuedJob& waiting) { announce(state, waiting, "resume"); });
+            job.source = "resume";
+            if (!base::disk_answers(job.path) || !is_disk_there(job.path))
+                state.queue.set_aside(job.path, [path = job.path] { wait_for_disk(path); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
             else if (!has_begun && !job.may_replace && hold_if_needed(state, job.path, job.action))
                 continue;
             state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
-            if (!has_begun) queue_job(state, job, "resume");
+            if (!has_begun) queue_job(state, job);
         }
     }
     state.unfinished.save(state.queue);
@@ -301,7 +298,7 @@ std::string cancel_job(AppState& state, const std::string& key) {
 base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
                               const std::string& usual_action) {
     auto held = state.held.take(file);
-    if (!is_media(state, file)) return base::fail_text(why_source_is_gone(file));
+    if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;
     QueuedJob job{.path = file, .action = action, .batch = {}, .may_replace = replace};

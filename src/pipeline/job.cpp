@@ -70,13 +70,15 @@ public:
           settings_(config::load()) {}
 
     base::Result<base::Json> run() {
+        if (auto found = find_record(); !found) return base::pass(found);
+        events_.send("job:start", {{"name", display_name(queued_.path)}});
         if (auto usable = look_at_file(); !usable) return base::pass(usable);
         events_.send("job:mode", {{"mode", !plan_.compress   ? "transcribe"
                                            : plan_.recognise ? "both"
                                                              : "compress"}});
         if (plan_.recognise)
             if (auto saved = transcribe(); !saved) return base::pass(saved);
-        if (cancel_.is_set()) return base::fail_cancelled();
+        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (plan_.compress)
             if (auto compressed = make_smaller(); !compressed) return base::pass(compressed);
         // The user may have edited the text while the video was compressed, or deleted the record.
@@ -85,20 +87,23 @@ public:
     }
 
 private:
-    // Leaves of the plan what the file has sound and pictures for. One that is only transcribed isn't looked
-    // into first: without sound the converter stops at once.
-    base::Result<> look_at_file() {
-        wait_until_written(queued_.path, cancel_, [&] {
+    // Only a whole file tells which is its own.
+    base::Result<> find_record() {
+        wait_until_written(state_, queued_.path, cancel_, [&] {
             events_.log(fmt::format("«{}» ещё записывается — жду, пока файл будет целым",
                                     display_name(queued_.path)));
         });
         if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
-        if (plan_.find_record) {
-            if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
-            std::string record = record_files::record_id(queued_.path);
-            if (was_deleted() || needs_answer(state_, queued_, plan_)) return base::fail_cancelled();
-            plan_.record = std::move(record);
-        }
+        if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
+        std::string record = record_files::record_id(queued_.path);
+        if (was_deleted() || needs_answer(state_, queued_, plan_)) return base::fail_cancelled();
+        record_ = std::move(record);
+        return {};
+    }
+
+    // Leaves of the plan what the file has sound and pictures for. One that is only transcribed isn't looked
+    // into first: without sound the converter stops at once.
+    base::Result<> look_at_file() {
         auto stamp = base::file_stamp(queued_.path);
         if (!stamp) return base::fail(kSourceGone);
         source_ = source_members(queued_.path, *stamp);
@@ -152,7 +157,7 @@ private:
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
         transcript.elapsed_sec = static_cast<float>(base::steady_millis() - started_) / 1000;
         transcript.batch = queued_.batch;
-        transcript.is_first = plan_.record.empty();
+        transcript.is_first = record_.empty();
     }
 
     void tell(const NewTranscript& transcript) const {
@@ -234,7 +239,7 @@ private:
     }
 
     // Who deletes a record while its file is transcribed anew doesn't want it back.
-    bool was_deleted() const { return !plan_.record.empty() && !record_files::is_there(plan_.record); }
+    bool was_deleted() const { return !record_.empty() && !record_files::is_there(record_); }
 
     // A video without sound becomes a record all the same: it can be edited.
     base::Result<Recognised> without_samples(std::string reason) const {
@@ -404,6 +409,7 @@ private:
     base::CancelFlag cancel_;
     Events events_;
     base::Json settings_;
+    std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     bool keeps_text_ = false;
     std::vector<sinks::Message> remarks_;  // told last: the deliveries' notices would push them out of sight
     int64_t started_ = base::steady_millis();

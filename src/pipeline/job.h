@@ -11,9 +11,7 @@ struct Plan {
     bool separate = false;  // the speakers
     bool pass_on = false;   // the text goes to the integrations, and may get a summary by itself
     bool compress = false;
-    int height = 0;            // of the compressed picture
-    bool find_record = false;  // the file wasn't whole when its record was looked for
-    std::string record;        // the id of the file's, from before the job began; "" at the first time
+    int height = 0;  // of the compressed picture
 };
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
 // What the switches ask for now, for a file that may have to wait while they are set for the next one.

@@ -119,6 +119,11 @@ struct CallFile {
     std::optional<std::string> video;
 };
 
+struct FirstLook {
+    base::FileStamp stamp;  // since then it is the same
+    int64_t at = 0;
+};
+
 // How a job ended, for the watched folder, which tries again what may pass.
 enum class JobEnd {
     settled,       // done, or the user knows why it can't be done
@@ -154,9 +159,10 @@ struct AppState : Memories {
     UnfinishedJobs unfinished;
     std::atomic<bool> delivers = false;  // a saved text, which the next start wouldn't do
     std::once_flag worker_started;
-    const base::Clock* clock = &base::steady_clock();  // of the models' idle time
+    const base::Clock* clock = &base::steady_clock();  // of the models' idle time and of the looks below
     HeldFiles held;
     RecentFiles<JobEnd> ends;
+    RecentFiles<FirstLook, 1000> first_looks;  // at files that somebody may still write
     PipelineSlot models;
     RecentFiles<std::string> found_names;  // before the user gave others, by "record#speaker"
     SavedVoices voices;

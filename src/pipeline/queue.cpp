@@ -14,8 +14,7 @@ bool same_file(const std::string& a, const std::string& b) {
 
 }  // namespace
 
-size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
-                     std::optional<int64_t> batch) {
+size_t JobQueue::add(std::vector<QueuedJob> jobs, std::optional<int64_t> batch) {
     std::lock_guard lock(mutex_);
     std::vector<QueuedJob> fresh;
     for (QueuedJob& job : jobs) {
@@ -27,7 +26,7 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, const std::function<void(const
         if (fresh.size() > 1) job.batch = batch;
         job.number = ++last_number_;
         job.awaits_disk = is_set_aside_locked(job);
-        announce(job);
+        announce_(job);
         waiting_.push_back(std::move(job));
     }
     changed_.notify_all();
@@ -62,34 +61,25 @@ bool JobQueue::is_busy() const {
     return next_locked() || (running_ && !running_->cancel.is_set());
 }
 
-bool JobQueue::answers(const std::string& path, const std::function<void()>& look,
-                       std::chrono::seconds patience) {
-    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-    std::unique_lock lock(mutex_);
-    const auto [question, is_new] = asked_.try_emplace(folder, std::chrono::steady_clock::now());
-    const auto end = question->second + patience;
-    if (is_new)
-        base::run_on_pool([this, folder, look] {
-            base::run_guarded("kv-pool", look);
-            std::lock_guard lock(mutex_);
-            asked_.erase(folder);
-            changed_.notify_all();
-        });
-    return changed_.wait_until(lock, end, [&] { return !asked_.contains(folder); });
-}
-
-void JobQueue::set_aside(const std::filesystem::path& folder, const std::function<void()>& wait,
-                         const std::function<void(const QueuedJob&)>& announce) {
+void JobQueue::set_aside(const std::filesystem::path& file, const std::function<void()>& wait) {
+    const std::filesystem::path folder = file.parent_path();
     std::lock_guard lock(mutex_);
     if (!set_aside_.insert(folder).second) return;
-    base::run_on_pool([this, folder, wait, announce] {
+    tell_who_waits_locked();
+    base::run_on_pool([this, folder, wait] {
         base::run_guarded("kv-pool", wait);
         std::lock_guard lock(mutex_);
         set_aside_.erase(folder);
-        for (QueuedJob& job : waiting_)
-            if (std::exchange(job.awaits_disk, is_set_aside_locked(job)) && !job.awaits_disk) announce(job);
+        tell_who_waits_locked();
         changed_.notify_all();
     });
+}
+
+void JobQueue::tell_who_waits_locked() {
+    for (QueuedJob& job : waiting_) {
+        const bool waits = is_set_aside_locked(job);
+        if (std::exchange(job.awaits_disk, waits) != waits) announce_(job);
+    }
 }
 
 bool JobQueue::is_set_aside_locked(const QueuedJob& job) const {
@@ -97,11 +87,7 @@ bool JobQueue::is_set_aside_locked(const QueuedJob& job) const {
 }
 
 const QueuedJob* JobQueue::next_locked() const {
-    const auto now = std::chrono::steady_clock::now();
-    auto next = std::ranges::find_if(waiting_, [&](const QueuedJob& job) {
-        auto question = asked_.find(std::filesystem::path(job.path).parent_path());
-        return !is_set_aside_locked(job) && (question == asked_.end() || now < question->second + kPatience);
-    });
+    auto next = std::ranges::find(waiting_, false, &QueuedJob::awaits_disk);
     return next == waiting_.end() ? nullptr : &*next;
 }
 

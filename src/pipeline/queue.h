@@ -6,7 +6,6 @@
 #include <deque>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -29,21 +28,21 @@ struct QueuedJob {
     bool may_replace = false;      // the user knows that his corrections go
     int64_t begun = 0;             // how often, the program's earlier runs included
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
+    std::string source;            // as the page is told; "" when it knows
     bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue, as is this:
     bool awaits_disk = false;
 };
 
-// The files that wait and the one that is worked on. From any thread; only `answers` waits for files, and not
-// long.
+// The files that wait and the one that is worked on. From any thread; waits for no disk.
 class JobQueue {
 public:
-    static constexpr std::chrono::seconds kPatience{5};
+    // Announces each job before any later event about it can come, and again when it begins or ends to wait
+    // for its disk.
+    explicit JobQueue(std::function<void(const QueuedJob&)> announce) : announce_(std::move(announce)) {}
 
-    // Appends the jobs whose files neither wait nor run, and answers how many. Each is announced first, so
-    // that no later event about it can come before. Several get the batch stamp.
-    size_t add(std::vector<QueuedJob> jobs, const std::function<void(const QueuedJob&)>& announce,
-               std::optional<int64_t> batch = std::nullopt);
+    // Appends the jobs whose files neither wait nor run, and answers how many. Several get the batch stamp.
+    size_t add(std::vector<QueuedJob> jobs, std::optional<int64_t> batch = std::nullopt);
     bool holds(const std::string& path) const;
     // Keeps a file that neither waits nor runs for work outside the queue, as long as this lives. Null: it is
     // taken.
@@ -52,15 +51,8 @@ public:
     // Something waits that can begin, or runs and wasn't called off.
     bool is_busy() const;
 
-    // Whether the file's folder answers to a look at it. Who asks a network drive without its network, say,
-    // hangs with it: so that is done on a thread apart, and waited for only a moment. Until such a folder
-    // answers nobody waits for it again, and its jobs stand behind all others.
-    bool answers(const std::string& path, const std::function<void()>& look,
-                 std::chrono::seconds patience = kPatience);
-    // The folder's jobs can't begin before the wait has ended, on a thread apart. Others may ask about it.
-    // Those that are added meanwhile are announced once more when it has.
-    void set_aside(const std::filesystem::path& folder, const std::function<void()>& wait,
-                   const std::function<void(const QueuedJob&)>& announce);
+    // The jobs of the file's folder can't begin before the wait for its disk has ended, on a thread apart.
+    void set_aside(const std::filesystem::path& file, const std::function<void()>& wait);
 
     struct Snapshot {
         std::optional<QueuedJob> running;
@@ -93,15 +85,15 @@ private:
     };
     bool holds_locked(const std::string& path) const;
     bool is_set_aside_locked(const QueuedJob& job) const;
+    void tell_who_waits_locked();
     const QueuedJob* next_locked() const;  // null: none can begin
 
+    const std::function<void(const QueuedJob&)> announce_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
     std::vector<Running> reserved_;
-    // Folders that are being looked at, and since when.
-    std::map<std::filesystem::path, std::chrono::steady_clock::time_point> asked_;
     std::set<std::filesystem::path> set_aside_;
     uint64_t last_number_ = 0;
 };

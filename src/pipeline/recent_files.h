@@ -10,7 +10,7 @@
 namespace pipeline {
 
 // What the program still knows of the files it worked on last, by their path. From any thread.
-template <class Value>
+template <class Value, size_t kMost = 32>
 class RecentFiles {
 public:
     using Ptr = std::shared_ptr<const Value>;
@@ -47,7 +47,6 @@ public:
     }
 
 private:
-    static constexpr size_t kMost = 32;
     struct Entry {
         uint64_t stamp = 0;
         Ptr value;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
@@ -63,7 +64,7 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
         if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
-            !disk_answers(state, entry.key) || mark_of(entry.key, size) == mark)
+            !base::disk_answers(entry.key) || mark_of(entry.key, size) == mark)
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -135,12 +136,15 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
     constexpr std::chrono::seconds kToWakeUp{30};
     std::error_code unknown;
-    const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
-    if (!disk_answers(state, file, kToWakeUp)) return base::fail("диск с исходным файлом не отвечает");
-    if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);
     if (!reserved) return base::fail("{}", kBusy);
+    const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
+    for (std::chrono::seconds patience{1}; !base::disk_answers(file, patience); ++patience) {
+        if (reserved->is_set()) return Events(state, file).send("job:cancelled"), false;
+        if (patience == kToWakeUp) return base::fail("диск с исходным файлом не отвечает");
+    }
+    if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
     if (text_of(file) != before)
         return base::fail("пока диск просыпался, текст исправили — попробуйте ещё раз");
     Count count =

@@ -136,24 +136,23 @@ struct Settled {
         }
         return settled;
     }
-    void write() const {
+    base::Result<> write() const {
         base::Json list = base::Json::object();
         for (const auto& [name, file] : files)
             list[name] = file.mark.empty() ? file.stamp : file.stamp + ' ' + file.mark;
         const base::Json document = {
             {"folder", folder}, {"place", place}, {"seen_until", seen_until.value_or(0)}, {"files", list}};
-        if (auto written = base::write_atomic(file(), base::json_text(document)); !written)
-            base::log_warn("слежка: {}", written.error().text);
+        return base::write_atomic(file(), base::json_text(document));
+    }
+    bool tells_the_same_as(const Settled& other) const {
+        return place == other.place && files == other.files;
     }
 
     File find(const fs::path& path) const {
         auto known = files.find(base::file_name(path));
         return known != files.end() ? known->second : File();
     }
-    bool note(const fs::path& path, File file) {  // false: nothing new
-        File& known = files[base::file_name(path)];
-        return std::exchange(known, file) != file;
-    }
+    void note(const fs::path& path, File file) { files[base::file_name(path)] = std::move(file); }
     // Who has deleted a record doesn't want it back when he renames its file.
     bool had_other_name(const std::string& stamp) const {
         return std::ranges::any_of(files, [&](const auto& known) {
@@ -192,18 +191,28 @@ private:
         const std::string place = place_of(folder_);
         const std::optional<Found> found = find_files(settings);
         if (!found || place_of(folder_) != place) return;  // a drive comes or goes just now
-        bool changed = place != settled_.place;
-        // An empty folder may be where a drive is about to be mounted.
-        if (changed && found->empty() && settled_.seen_until) return settled_.place.clear(), open_.clear();
-        if (changed) meet(*found, place);
-        changed |= work_off(*found, settings);
-        if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
-        changed |= forget_missing(*found);
-        if (changed) {
-            std::lock_guard lock(list_mutex);
-            if (state_.watcher_generation == generation_) settled_.write();
+        if (place != settled_.place) {
+            // An empty folder may be where a drive is about to be mounted.
+            if (found->empty() && settled_.seen_until) return settled_.place.clear(), open_.clear();
+            meet(*found, place);
         }
+        work_off(*found, settings);
+        if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
+        forget_missing(*found);
+        write_list();
         is_first_ = false;
+    }
+
+    // What a full disk refuses the next look tries again.
+    void write_list() {
+        std::lock_guard lock(list_mutex);
+        if (state_.watcher_generation != generation_ || settled_.tells_the_same_as(written_)) return;
+        const auto written = settled_.write();
+        if (written)
+            written_ = settled_;
+        else if (!is_refused_)
+            base::log_warn("слежка: {}", written.error().text);
+        is_refused_ = !written;
     }
 
     // Nothing while the folder can't be read.
@@ -222,41 +231,38 @@ private:
         return problem ? std::nullopt : std::optional(std::move(found));
     }
 
-    // Does the next step for each file that isn't settled; true when the list has changed.
-    bool work_off(const Found& found, const base::Json& settings) {
-        bool changed = false;
+    // Does the next step for each file that isn't settled.
+    void work_off(const Found& found, const base::Json& settings) {
         std::map<fs::path, Work> open;
         const int64_t end = base::steady_millis() + kLookEveryMs;  // of reading marks: the next look goes on
         for (const auto& [file, stamp] : found) {
             const Settled::File known = settled_.find(file);
             if (known.stamp == stamp_text(stamp)) {
                 state_.ends.take(file);  // tells nothing of what will have this name next
-                if (known.mark.empty() && base::steady_millis() < end) changed |= settle(file, stamp);
+                if (known.mark.empty() && base::steady_millis() < end) settle(file, stamp);
                 continue;
             }
             Work work = work_on(file, stamp);
             if (!is_open(file, work, settings)) {
-                changed |= settle(file, stamp);
+                settle(file, stamp);
                 continue;
             }
-            if (work.queued) changed |= settled_.note(file, {Settled::kBegun + stamp_text(stamp), ""});
+            if (work.queued) settled_.note(file, {Settled::kBegun + stamp_text(stamp), ""});
             open[file] = work;
         }
         open_ = std::move(open);
-        return changed;
     }
 
-    bool settle(const fs::path& file, const base::FileStamp& stamp) {
+    void settle(const fs::path& file, const base::FileStamp& stamp) {
         std::string mark = mark_of(file, stamp.size);
         if (base::file_stamp(file) != stamp) mark.clear();  // it may be that of what has come since the look
-        return settled_.note(file, {stamp_text(stamp), std::move(mark)});
+        settled_.note(file, {stamp_text(stamp), std::move(mark)});
     }
 
-    bool forget_missing(const Found& found) {
+    void forget_missing(const Found& found) {
         std::set<std::string> names;
         for (const auto& [file, stamp] : found) names.insert(base::file_name(file));
-        return std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); }) >
-               0;
+        std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); });
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
@@ -334,12 +340,13 @@ private:
 
     AppState& state_;
     Settled settled_;
+    Settled written_ = settled_;  // what the disk has of it
     fs::path folder_;
     uint64_t generation_;
     std::map<fs::path, Work> open_;
     Products products_;
     bool is_first_ = true;  // until the folder could be read
-    bool told_ = false;
+    bool told_ = false, is_refused_ = false;
 };
 
 void start_watcher(AppState& state, bool goes_on) {

@@ -1,17 +1,16 @@
 #include "pipeline/worker.h"
 
 #include "asr_load/asr_load.h"
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
 #include "models/models.h"
-#include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
-#include "pipeline/recordings.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -61,13 +60,6 @@ void hold_job(AppState& state, const QueuedJob& job, const std::string& refusal)
     hold(state, job.path, {job.action, refusal});
 }
 
-// True when the user has corrected the record while its file waited: the job becomes a question.
-bool waits_for_answer(AppState& state, const QueuedJob& job, const Plan& plan) {
-    if (plan.find_record || !needs_answer(state, job, plan)) return false;
-    if (state.queue.drop(job)) hold_job(state, job, "");
-    return true;
-}
-
 JobEnd end_of(const AppState& state, const QueuedJob& job, const base::Result<base::Json>& result,
               bool called_off) {
     if (result) return JobEnd::settled;  // a cancel that came after the last step changes nothing
@@ -83,7 +75,7 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
     if (shell::EXITING) return;
     const Events events(state, job.path);
     const JobEnd end = end_of(state, job, result, called_off);
-    // Its record was found only when the file was whole.
+    // The user has corrected the record while its file waited.
     if (end == JobEnd::called_off && !called_off && needs_answer(state, job, plan))
         return hold_job(state, job, "");
     // Without a page nobody would hear of it. The watched folder tries again by itself what may pass.
@@ -107,28 +99,22 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
 
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
-    if (!disk_answers(state, job.path)) {
+    if (!base::disk_answers(job.path)) {
         base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
+        state.queue.set_aside(job.path,
+                              [path = job.path] { (void)base::disk_answers(path, std::chrono::years(1)); });
         return Events(state, job.path)
             .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));
     }
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;
-    plan.find_record = !is_whole(job.path);
-    if (auto apart = plan.find_record ? false : find_own_record(state, job.path); !apart) {
-        if (state.queue.drop(job)) report_end(state, job, plan, base::pass(apart), false);
-        return;
-    }
-    if (waits_for_answer(state, job, plan)) return;
-    plan.record = record_files::record_id(job.path);
     auto cancel = state.queue.start(job);
     if (!cancel) return;
     state.unfinished.save(state.queue);
     state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 
-    Events(state, job.path).send("job:start", {{"name", display_name(job.path)}});
     base::Result<base::Json> result = base::fail_text(base::kInternalError);
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
     if (plan.compress) remove_from_journal(job.path);

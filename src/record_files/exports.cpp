@@ -1,5 +1,6 @@
 #include "record_files/exports.h"
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "config/config.h"
@@ -33,7 +34,7 @@ fs::path default_export_dir(const Json& settings) {
 fs::path next_export_dir(const Json& settings) {
     for (const fs::path& folder :
          {fs::path(config::get_str(settings, kLastExportDir)), default_export_dir(settings)})
-        if (base::is_folder(folder) && !folder.native().contains('%'))
+        if (base::is_folder_in_reach(folder) && !folder.native().contains('%'))
             return folder;  // an export refuses "%"
     return default_export_dir({});
 }

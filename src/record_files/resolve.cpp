@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
 #include "base/log.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr std::string_view kOpened[] = {"mp4", "mkv", "mov", "avi", "m4v", "gif", "webm", "webp"};
 constexpr const char* kForeign = "Это не запись Korvel.";
+constexpr const char* kSilent = "Диск с роликом не отвечает.";
 constexpr const char* kGone = "Файла нет на месте — его переместили или удалили.";
 constexpr size_t kNameCharacters = 60;
 constexpr size_t kNameBytes = 180;
@@ -55,6 +57,8 @@ std::string editing_name(const std::string& key) {
 Result<RecordFiles> resolve_recording(const std::string& path) {
     auto record = read_entry_cached(path);
     if (!record) return base::fail("Записи нет в Истории.");
+    if (!base::disk_answers(base::json_string(*record, "video"), base::kToWakeUp))
+        return base::fail_text(kSilent);
     follow_moved_video(*record);
     const Json& video = base::json_member(*record, "video");
     if (!video.is_string()) return base::fail("У этой записи нет ролика.");
@@ -112,6 +116,7 @@ bool in_calls_folder(const fs::path& path) {
 }
 
 Result<RecordFiles> resolve_record(const std::string& path) {
+    if (!base::disk_answers(path, base::kToWakeUp)) return base::fail_text(kSilent);
     return in_calls_folder(path) ? resolve_recording(path) : resolve_imported(path);
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <ranges>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/numbers.h"
 #include "calls/calls.h"
@@ -36,7 +37,8 @@ Json presets() {
 
 Json export_folder(const Json& settings) {
     const fs::path folder = record_files::default_export_dir(settings);
-    const auto volume = screenrec::volume_label_of(folder);
+    const auto volume =
+        base::disk_answers(folder / "") ? screenrec::volume_label_of(folder) : std::optional<std::string>();
     return {{"export_dir", base::path_text(folder)},
             {"export_next_dir", base::path_text(record_files::next_export_dir(settings))},
             {"export_volume", volume ? Json(*volume) : Json()},
@@ -86,18 +88,21 @@ Json recording_info(const Json& settings) {
     const screenrec::QualityPreset& preset = screenrec::quality_preset(settings);
     const bool is_default = folder / "" == screenrec::default_recordings_dir() / "";
     std::error_code ignored;
+    std::optional<bool> exists;  // nothing: its disk doesn't answer
     // The first recording makes the default folder: nobody need choose another one for that.
-    const bool exists = fs::is_directory(folder, ignored) || (is_default && !fs::exists(folder, ignored));
+    if (base::disk_answers(folder / ""))
+        exists = fs::is_directory(folder, ignored) || (is_default && !fs::exists(folder, ignored));
     Json info = {{"supported", true},
                  {"camera_device", config::get_str(settings, "recording.camera_device")},
                  {"dir", base::path_text(folder)},
                  {"is_default", is_default},
-                 {"exists", exists},
+                 {"exists", exists ? Json(*exists) : Json()},
                  {"quality", preset.key},
                  {"presets", presets()}};
     info.update(Json(calls::recording_prefs(settings)));
     info.update(export_folder(settings));
-    info.update(time_left(exists ? disk_of(folder) : Disk{}, disk_of(config::data_dir()), preset));
+    info.update(
+        time_left(exists.value_or(false) ? disk_of(folder) : Disk{}, disk_of(config::data_dir()), preset));
     return info;
 }
 

@@ -302,7 +302,7 @@ std::unexpected<base::Error> missing_folder(const fs::path& folder) {
 
 Result<fs::path> target_within_reach(const fs::path& target) {
     const fs::path planned = target.parent_path();
-    if (base::is_folder(planned)) return target;
+    if (base::is_folder_in_reach(planned)) return target;
     auto present = ensure_recordings_dir(config::load());
     if (!present) return missing_folder(planned);
     base::log_warn("запись экрана: папки {} нет — ролик идёт в {}", base::path_text(planned),
@@ -314,7 +314,8 @@ Result<fs::path> assemble_recording(const RecordingAssembly& recording) {
     auto is_too_large = [](const Result<fs::path>& video) { return !video && video.error().too_large(); };
     const fs::path planned = recording.target.parent_path();
     auto video = Assembly(recording).run();
-    if (!video && !base::is_folder(planned)) return missing_folder(planned);  // its disk was pulled out
+    // Its disk was pulled out.
+    if (!video && !base::is_folder_in_reach(planned)) return missing_folder(planned);
     if (!is_too_large(video)) return video;
     auto present = ensure_recordings_dir(config::load());
     if (std::error_code unknown; present && !fs::equivalent(*present, planned, unknown)) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "config/config.h"
 #include "platform/volumes.h"
@@ -48,10 +49,11 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
             folder, "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
         !plain)
         return base::pass(plain);
-    if (folder / "" == default_recordings_dir() / "")
+    const bool answers = base::disk_answers(folder / "", base::kToWakeUp);
+    if (answers && folder / "" == default_recordings_dir() / "")
         if (auto made = base::make_private_folder(folder); !made)
             return base::fail("Не удалось создать папку для записей: {}", made.error().text);
-    if (!base::is_folder(folder))
+    if (!answers || !base::is_folder(folder))
         return base::fail(
             "Папки для записей нет — её переименовали или отключили диск. Выберите папку в настройках "
             "«Запись "

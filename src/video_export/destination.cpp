@@ -97,7 +97,7 @@ Result<Destination> default_destination(const record_files::RecordFiles& record,
             folder, "Папка для выгрузки задана неверно. Выберите её заново в настройках «Запись экрана».");
         !plain)
         return base::pass(plain);
-    if (!base::is_folder(folder))
+    if (!base::is_folder_in_reach(folder))
         return base::fail(
             "Папки для выгрузки нет — её переименовали или отключили диск. Выберите папку в настройках "
             "«Запись "

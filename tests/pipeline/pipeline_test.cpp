@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/disk.h"
+#include "base/log.h"
 #include "base/sound.h"
 #include "base/text.h"
 #include "pipeline/arriving.h"
@@ -20,6 +22,7 @@
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
+#include "support/silent_file.h"
 #include "support/temp_home.h"
 #include "support/videos.h"
 
@@ -379,7 +382,7 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
 
     EXPECT_TRUE(state.queue.holds(away));
     EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits_disk", false), true);
-    EXPECT_TRUE(disk_answers(state, away)) << "a record whose file has gone from there is looked for";
+    EXPECT_TRUE(base::disk_answers(away)) << "a record whose file has gone from there is looked for";
     EXPECT_FALSE(*has_disk);
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
@@ -402,25 +405,58 @@ TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
     EXPECT_TRUE(state.queue.holds(file));
 }
 
-// On a disk in the network, whose clock is behind.
-TEST_F(Copies, AreReadWhenTheyAreWholeWhateverTheirTimeSays) {
-    std::ofstream copying(home / "a.wav");
-    const auto grow = [&] {
-        copying << "some more" << std::flush;
-        fs::last_write_time(home / "a.wav", fs::file_time_type::clock::now() - std::chrono::minutes(2));
+TEST_F(Jobs, AFileIsWholeWhenNobodyWritesItOrItStandsStillSinceTheFirstLook) {
+    using namespace std::chrono_literals;
+    static ManualClock clock;
+    state.clock = &clock;
+    enum Writer { nobody, somebody, unknown };
+    struct Case {
+        Writer writer;
+        std::chrono::seconds age, still;  // by its disk's clock, and by ours
+        bool grows, is_whole;
     };
-    grow();
-    const ManualClock clock;
-    std::atomic<bool> told = false, ended = false;
-    auto waiting = base::Worker<bool>::start("kv-test", [&] {
-        wait_until_written(
-            home / "a.wav", {}, [&] { told = true; }, clock);
-        return ended = true;
-    });
-    EXPECT_TRUE(eventually([&] { return grow(), told || ended; }));
-    EXPECT_FALSE(ended);
-    copying.close();
-    EXPECT_TRUE(waiting->take());
+    int number = 0;
+    for (const Case& c : std::initializer_list<Case>{
+             {nobody, 0s, 0s, false, true},
+             {unknown, 1s, 4s, false, false},
+             {unknown, 1s, 5s, false, true},  // it waited behind others
+             {unknown, 1s, 100s, true, false},
+             {unknown, 900s, 0s, false, true},
+             {somebody, 1s, 5s, false, false},
+             {somebody, 1s, 60s, false, true},  // and has forgotten it
+             {somebody, 120s, 4s, false, false},
+             {somebody, 120s, 5s, false, true},
+             {somebody, 120s, 5s, true, false},  // the disk's clock is behind
+         }) {
+        SCOPED_TRACE(++number);
+        const fs::path file = home / fmt::format("{}.wav", number);
+        write(file, "half");
+        std::ofstream writing;
+        if (c.writer == somebody) writing.open(file, std::ios::app);
+        std::optional<SilentFile> elsewhere;
+        if (c.writer == unknown) elsewhere.emplace(file);
+        const auto changed = fs::file_time_type::clock::now() - c.age;
+        fs::last_write_time(file, changed);
+        EXPECT_EQ(is_whole(state, file), c.is_whole && c.still == 0s);
+        if (c.grows) fs::last_write_time(file, changed + 1s);
+        clock.advance(c.still);
+        EXPECT_EQ(is_whole(state, file), c.is_whole);
+    }
+}
+
+TEST_F(Jobs, TheListThatAFullDiskRefusedIsWrittenWhenThereIsRoom) {
+    static std::atomic<bool> is_refused = false;
+    base::set_log_sink(
+        [](auto, std::string_view line) { is_refused = is_refused || line.starts_with("слежка: "); });
+    const base::ScopeGuard silent([] { base::set_log_sink({}); });
+    write(data / "config.json", base::Json({{"watch_folder", home}}).dump());
+    const base::ScopeGuard stop([&] { stop_watching(state); });
+    {
+        const FullDisk full(0);
+        watch_restart(state);
+        ASSERT_TRUE(eventually([&] { return is_refused.load(); }));
+    }
+    EXPECT_TRUE(eventually([&] { return base::is_regular_file(data / "watched.json"); }));
 }
 
 TEST_F(Jobs, AStartThatIsLateLeavesTheUsersWatcherAlone) {

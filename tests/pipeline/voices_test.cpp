@@ -6,6 +6,7 @@
 #include "asr/tiny_speech.h"
 #include "asr_load/asr_load.h"
 #include "base/channel.h"
+#include "base/disk.h"
 #include "pipeline/arriving.h"
 #include "pipeline/pipeline.h"
 #include "pipeline/recordings.h"
@@ -362,6 +363,13 @@ TEST_F(VoicesTest, WhatIsCorrectedWhileTheDiskOfACallWakesUpStays) {
     disk.reset();
     EXPECT_FALSE(*asked->take());
     EXPECT_EQ(record_files::load_transcript(call)->at("utterances")[0]["text"], "исправлено");
+
+    disk.emplace(call);
+    asked = base::Worker<bool>::start("kv-test", [&] { return *rediarize(state, call, 2); });
+    ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+    EXPECT_EQ(cancel_job(state, call), "active");
+    EXPECT_EQ(event("job:cancelled")["key"], call);
+    EXPECT_FALSE(*asked->take());
 }
 
 TEST_F(VoicesTest, ACallThatWasTranscribedAnewKeepsItsNewText) {
@@ -450,6 +458,8 @@ TEST_F(VoicesTest, WhoAsksForTheSpeakersKeepsTheTextOfAnotherModelOrLanguage) {
                                          {"num_speakers", 1},  // once corrected, by a first version
                                          {"utterances", std::move(lines)}});
         std::filesystem::copy(kSpeech, file, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::last_write_time(
+            file, std::filesystem::last_write_time(kSpeech));  // not of the next second
         ASSERT_TRUE(*regenerate(state, file, true, c.action));
         const Json done = event("job:done"), now = *record_files::load_transcript(file);
         std::string heard;
@@ -550,6 +560,8 @@ TEST_F(VoicesTest, AFileThatIsCopiedOverItselfKeepsItsRecord) {
     std::string other = sound;
     std::rotate(other.begin() + 44, other.begin() + 400'044, other.end());
     copy_over_it(other);
+    ASSERT_NE(event("job:start"), Json());
+    EXPECT_NE(record_files::record_id(file), record) << "a page would go on in the earlier recording's row";
     ASSERT_NE(event("job:done"), Json());
     EXPECT_TRUE(record_files::is_there(record)) << "the earlier recording's";
     EXPECT_NE(record_files::record_id(file), record);
@@ -613,7 +625,7 @@ TEST_F(VoicesTest, ACopyIsNotHeldUpByTheDiskOfTheRecordingThatHasARecord) {
     const std::string far = record("far/a.wav", {}, {}, source_members(copy, *base::file_stamp(copy)));
     const SilentFile disk(far);
     EXPECT_FALSE(*find_own_record(state, copy)) << "it may still be there";
-    EXPECT_FALSE(disk_answers(state, far)) << "it was asked on a thread apart";
+    EXPECT_FALSE(base::disk_answers(far)) << "it was asked on a thread apart";
 }
 
 TEST_F(VoicesTest, AFileThatIsRenamedWhileItIsTranscribedHasOneRecord) {
@@ -678,6 +690,7 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     ASSERT_TRUE(enqueue_paths(own, {far, near}));
     EXPECT_EQ(event("job:done")["key"], near);
     EXPECT_THAT(read(list), testing::HasSubstr(far));
+    EXPECT_EQ(queue_snapshot(own)["pending"][0].value("awaits_disk", false), true);
     disk.reset();
     EXPECT_EQ(event("job:done")["key"], far);
 }

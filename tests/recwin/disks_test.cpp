@@ -4,7 +4,9 @@
 
 #include "config/config.h"
 #include "record_files/exports.h"
+#include "record_files/record_files.h"
 #include "recwin/recwin.h"
+#include "support/silent_folder.h"
 #include "support/temp_home.h"
 
 namespace recwin {
@@ -74,6 +76,18 @@ TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
             config::set(settings, setting, folder.native());
             EXPECT_EQ(recording_info(settings)["export_next_dir"], next.native());
         }
+}
+
+TEST_F(RecordingInfo, DoesNotWaitForADiskThatDoesNotAnswer) {
+    const SilentFolder far(home / "far");
+    const Json info =
+        recording_info({{"recording", {{"dir", far.path}}}, {"video", {{"last_export_dir", far.path}}}});
+    EXPECT_EQ(Json({info["exists"], info["dir"], info["free_gb"]}), Json({nullptr, far.path, nullptr}));
+    EXPECT_EQ(info["export_next_dir"], info["export_dir"]);
+    EXPECT_FALSE(screenrec::ensure_recordings_dir({{"recording", {{"dir", far.path}}}}));
+    const auto film = record_files::resolve_record(far.path / "film.mp4");
+    ASSERT_FALSE(film);
+    EXPECT_EQ(film.error().text, "Диск с роликом не отвечает.");
 }
 
 }  // namespace

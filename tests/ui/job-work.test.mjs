@@ -57,6 +57,17 @@ test('a line is corrected in place and cut where the caret stands', () => withRe
   }), ['4', 0]);
 }));
 
+test('speakers are told apart anew: that shows while the disk wakes up, and what fails leaves the record as it was', () => withRecord({}, async (page) => {
+  await page.evaluate(() => { fake.replies.rediarize = new Promise((_, refuse) => { window.refuse = refuse; }); });
+  const again = page.getByRole('button', { name: 'Разделить заново' });
+  await again.click();
+  await page.getByRole('button', { name: 'Пересобрать' }).click();
+  await page.getByText('В очереди').first().waitFor();
+  await page.evaluate(() => window.refuse('диск не отвечает'));
+  await again.waitFor();
+  await page.getByText('диск не отвечает').first().waitFor();
+}));
+
 test('a line that was cut by mistake is whole again, and nothing else is taken back', () => withRecord({ utterances: utterances(6) }, async (page) => {
   const texts = utterances(6).map(({ text }) => text);
   const written = async () => (await lastWrite(page)).utterances.map(({ text }) => text);

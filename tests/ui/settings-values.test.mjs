@@ -25,6 +25,7 @@ test('free space says how long a recording may last', () => {
   const text = (more) => freeSpace({ ...disk, ...more })?.text;
   assert.equal(text(), 'Свободно 120\u00a0ГБ — примерно 5 часов в\u00a01080p.');
   assert.equal(text({ exists: false }), 'Папки нет — выберите другую.');
+  assert.equal(text({ exists: null }), 'Диск не отвечает.');
   assert.match(text({ hours: 0, minutes: 42.7 }), /примерно 42 минуты/);
   assert.match(text({ limit: 'app', app_free_gb: 28, app_disk: '«Система»', hours: 1 }), /на\u00a01 час: .*диске «Система», а\u00a0там свободно 28\u00a0ГБ\.$/);
   assert.equal(text({ hours: null }), undefined);

@@ -241,8 +241,12 @@ export const recordMethods = {
     // What was said into one microphone is heard anew; of a file the words were kept, or got lost.
     const why = row.kind === 'call' ? 'Чтобы различить голоса, запись распознаётся заново'
       : 'Данные распознавания не сохранились — запускаю полную переобработку';
+    const { id, status } = row;
+    this.app.updateJob(id, { status: 'queued' });  // the recording's disk may take half a minute to wake up
+    this.app.addToast('Переопределяю спикеров…');
     return this.loudly('rediarize', { file: row.file, numSpeakers: row.numSpeakers || 0 }, {
-      done: (fullRun) => this.app.addToast(fullRun ? why : 'Переопределяю спикеров…'),
+      done: (fullRun) => fullRun && this.app.addToast(why),
+      failed: () => this.app.updateJob(id, { status }),
     });
   },
   async regenerateWithModel(row, repo) {

@@ -254,6 +254,7 @@ function recordingSpan({ hours, minutes }) {
 /** How long the disk will last: the text and whether it is nearly full. */
 export function freeSpace(info) {
   if (info.exists === false) return { text: 'Папки нет — выберите другую.', low: true };
+  if (info.exists === null) return { text: 'Диск не отвечает.', low: true };
   if (!isNumber(info.free_gb) || !isNumber(info.hours)) return null;
   const preset = (info.presets || []).find(({ key }) => key === info.quality);
   const quality = preset ? ` в${NBSP}${preset.short}` : '';
