@@ -60,7 +60,8 @@ inline constexpr const char* kWholeSound = "Общая";
 // The sound that is recognised. Recorders write the microphone, the game and so on as tracks of their own:
 // they are heard together. Films have one for each language: only the main one is heard.
 struct SoundTracks {
-    std::vector<size_t> heard;  // by their numbers among the sound tracks; empty when that can't be told
+    std::vector<size_t> heard;       // by their numbers among the sound tracks; empty when that can't be told
+    std::vector<size_t> unreadable;  // phones add one that only their maker can read
     bool mono = true;
     bool left_out = false;  // there are others, in which something else is said
     // How long the file's own header says that its sound is; nothing when that could only be guessed.

@@ -217,9 +217,9 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
     const Json& streams = base::json_member(answer, "streams");
     for (size_t i = 0; i < streams.size(); ++i) {
         const Json& tags = base::json_member(streams[i], "tags");
-        // Phones add one that only their maker can read.
-        if (!streams[i].contains("codec_name")) continue;
-        tracks.heard.push_back(i);
+        const bool is_readable = streams[i].contains("codec_name");
+        (is_readable ? tracks.heard : tracks.unreadable).push_back(i);
+        if (!is_readable) continue;
         const int64_t channels = base::json_int(streams[i], "channels");
         has_mono |= channels == 1;
         is_surround |= channels > 2;

@@ -92,10 +92,11 @@ ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encode
     add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
     // "720p" is the shorter side: a phone held upright films higher pictures than wide ones.
     const std::string side = fmt::format("trunc(min({},min(iw,ih))/2)*2", height);
-    // Phones add a sound track that only their maker can read: the usable ones are taken.
-    add({"-map", "0:V:0", "-map", "0:a:u?", "-vf",
+    add({"-map", "0:V:0", "-map", "0:a?", "-vf",
          fmt::format("scale='if(lt(iw,ih),{0},-2)':'if(lt(iw,ih),-2,{0})'{1}", side, encoder.filter), "-c:v",
          encoder.name});
+    for (size_t track : ffmpeg::find_sound_tracks(source, {}).unreadable)
+        add({"-map", fmt::format("-0:a:{}", track)});
     add(encoder.arguments);
     if (encoder.name.starts_with("hevc")) add({"-tag:v", "hvc1"});
     add({"-threads", encoder.hardware ? "0" : ffmpeg::encoder_threads(), "-c:a", "aac", "-b:a", "128k",

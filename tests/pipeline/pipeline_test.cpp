@@ -263,13 +263,21 @@ TEST_F(Jobs, TwoAccountsThatWatchOneFolderWriteNoCopyTogether) {
     EXPECT_EQ(base::read_file(others), "being written");
 }
 
-// Held upright or not, and with a second sound track that only its maker can read.
-TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQuality) {
-    for (const auto& [size, smaller] : {std::pair("480x960", "240,480"), {"960x480", "480,240"}}) {
-        const fs::path video = home / fmt::format("{}.mp4", size);
-        videos::run("ffmpeg",
-                    {"-f", "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", size), "-f", "lavfi", "-i",
-                     "sine=d=1", "-map", "0", "-map", "1", "-map", "1", "-c:a", "aac", video});
+// Held upright or not, and with a last sound track that only its maker can read.
+TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQualityAndKeepsItsSound) {
+    struct Case {
+        const char *size, *smaller;
+        int tracks;
+        const char* kept;
+    };
+    for (const Case& c : {Case{"480x960", "240,480", 3, "audio\naudio\n"}, {"960x480", "480,240", 1, ""}}) {
+        const fs::path video = home / fmt::format("{}.mp4", c.size);
+        ffmpeg::Arguments arguments = {"-f",   "lavfi", "-i", fmt::format("color=s={}:r=5:d=1", c.size),
+                                       "-f",   "lavfi", "-i", "sine=d=1",
+                                       "-map", "0"};
+        for (int track = 0; track < c.tracks; ++track) ffmpeg::append(arguments, {"-map", "1"});
+        ffmpeg::append(arguments, {"-c:a", "aac", video});
+        videos::run("ffmpeg", arguments);
         std::string bytes = read(video);
         for (const auto& [usual, own] : {std::pair("mp4a", "apac"), {"esds", "dapa"}})
             bytes.replace(bytes.rfind(usual), 4, own);
@@ -278,7 +286,7 @@ TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQuality) {
         ASSERT_TRUE(copy) << copy.error().text;
         EXPECT_EQ(videos::run("ffprobe", {"-show_entries", "stream=codec_type,width,height", "-of", "csv=p=0",
                                           copy->file}),
-                  fmt::format("video,{}\naudio\n", smaller));
+                  fmt::format("video,{}\n{}", c.smaller, c.kept));
     }
 }
 
@@ -299,6 +307,11 @@ TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
     EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy->file), 4, 0.2);
     videos::run("ffmpeg", {"-copyts", "-i", home / "part.ts", "-c", "copy", home / "cut out.mkv"});
     EXPECT_TRUE(copy_of("cut out.mkv")) << "it begins at 4000 s";
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "color=s=320x240:r=25:d=8", "-itsoffset", "7", "-f", "lavfi",
+                           "-i", "sine=d=1", "-b:v", "8M", "-minrate", "8M", "-maxrate", "8M", "-bufsize",
+                           "8M", home / "late sound.ts"});
+    EXPECT_TRUE(ffmpeg::find_streams(copy_of("late sound.ts")->file)->sound)
+        << "after all that the probe looks at";
 
     // By its own stamps nobody can tell that the half is missing.
     const std::string path = ::getenv("PATH");
