@@ -6,6 +6,7 @@
 
 #include "base/http.h"
 #include "base/log.h"
+#include "base/threads.h"
 #include "config/config.h"
 #include "config/endpoints.h"
 #include "feedback/feedback.h"

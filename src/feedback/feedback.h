@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/json.h"
-#include "base/threads.h"
 
 // What goes to the makers' backend: bug reports, a sign of life twice a day, votes for plans. A build that
 // names no backend sends nothing. All of it may wait for the network.

@@ -5,6 +5,7 @@
 #include "platform/identity.h"
 #include "platform/main_loop.h"
 #include "platform/resources.h"
+#include "platform/tray.h"
 #include "shell/shell.h"
 
 namespace shell {

@@ -4,9 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/tray.h"
-
-// The tray's menus as data. lib builds the tray and answers its items.
+// lib builds the tray and answers its items.
 namespace shell {
 
 std::string tray_title(const std::optional<std::string>& recording, bool video, bool paused);

@@ -21,7 +21,7 @@ namespace platform {
 
 namespace {
 
-constexpr char32_t kLeft = 1U << 31;  // joins a sign when the cursor has gone elsewhere
+constexpr char32_t kAway = 1U << 31;  // joins a sign when the cursor has gone elsewhere
 
 // Of what the user types no more is kept.
 struct Cursor {
@@ -73,10 +73,10 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     char32_t& sign = cursors[front].sign;
     if (meaning == XK_End && !(held & ShiftMask)) {
         // Behind a word, unless a line was begun there: here, or with Ctrl at the end of the text.
-        const char32_t last = held ? sign & ~kLeft : sign;
+        const char32_t last = held ? sign & ~kAway : sign;
         sign = !last || last == U'\r' || last == U'\n' ? last : kWord;
     } else if (IsCursorKey(meaning))
-        sign |= kLeft;
+        sign |= kAway;
     else if (held & ControlMask && typed >= U' ')
         sign = key == kA ? 0 : key == kV ? kWord : sign;
     else if (typed == U'\b' && base::is_white_space(sign) && !(held & ControlMask && sign == U' '))
@@ -93,7 +93,7 @@ void native::follow_click() {
     const Answer<xcb_query_pointer_reply_t> pointer(
         xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), server.root()), nullptr));
     if (pointer && pointer->child == server.top_of(static_cast<xcb_window_t>(front.first)))
-        cursor.sign |= kLeft;
+        cursor.sign |= kAway;
 }
 
 void native::follow_front() {
@@ -110,7 +110,7 @@ char32_t sign_before_cursor(const FrontWindow& window, const base::Clock& clock)
     run_on_main_sync([=, now = clock.millis()] {
         native::catch_up_with_keys();
         const Cursor& cursor = cursors[{window.id, window.pid}];
-        if (now < cursor.until && !(cursor.sign & kLeft)) *known = cursor.sign;
+        if (now < cursor.until && !(cursor.sign & kAway)) *known = cursor.sign;
     });
     return *known;
 }
