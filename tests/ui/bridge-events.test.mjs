@@ -164,6 +164,7 @@ test('a question about a record whose path changes meanwhile still reaches it', 
       await emit(['history:added', at(path)]);
       await page.getByRole('dialog').getByRole('button', { name: answer }).click();
       await page.waitForFunction(isDone);
+      await emit(['job:cancelled', { key: `/m/${path}` }]);  // speakers are told apart until then
     }
   });
 });
