@@ -79,6 +79,7 @@ public:
         if (plan_.recognise)
             if (auto saved = transcribe(); !saved) return base::pass(saved);
         if (cancel_.is_set()) return base::fail_cancelled();
+        if (was_deleted()) return base::Json();
         if (plan_.compress)
             if (auto compressed = make_smaller(); !compressed) return base::pass(compressed);
         // The user may have edited the text while the video was compressed, or deleted the record.

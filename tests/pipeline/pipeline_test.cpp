@@ -514,7 +514,7 @@ TEST_F(Jobs, ARecordThatIsDeletedOnceItsJobBeginsDoesNotComeBack) {
     std::atomic<bool> ended = false;
     state.emit = [&](const std::string& event, const base::Json&) {
         if (event == "job:start") std::filesystem::remove(record_files::history_dir() / id);
-        if (event == "job:cancelled" || event == "job:done" || event == "job:error") ended = true;
+        if (event == "job:gone" || event == "job:done" || event == "job:error") ended = true;
     };
     enqueue_job(state, video, "compress_720", "resume");
     ASSERT_TRUE(eventually([&] { return ended.load(); }));
