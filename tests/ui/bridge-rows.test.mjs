@@ -146,7 +146,7 @@ test('a record has one line under whatever path it comes, and what is in work go
     assert.deepEqual([shown({ jobs: calledOff }), calledOff[0].id], [[['/m/b', 'done', 'a.json', 'раз']], '/m/b'], 'the screen stays with it');
   }
   // Another recording lies there by now, and is in work.
-  const steps = [job('/m/a', 'queued', { batchId: 7 }), job('/m/a', 'processing', { stage: 'loading' }), told(at('/m/a (1)'))];
+  const steps = [job('/m/a', 'queued', { batchId: 7 }), told(at('/m/a (1)')), job('/m/a', 'processing')];
   const apart = list(...steps);
   assert.deepEqual(shown(apart), [['/m/a (1)', 'done', 'a.json', 'раз'], ['/m/a', 'processing', '', undefined]]);
   assert.deepEqual([apart.activeJobId, apart.jobs[1].batchId], [apart.jobs[1].id, 7], 'it was given just now');
@@ -155,10 +155,14 @@ test('a record has one line under whatever path it comes, and what is in work go
 
   // Its video has been put together meanwhile.
   const call = { kind: 'call', video_pending: true };
-  const words = ({ jobs: [row] }) => ({ jobs: [{ ...row, stage: 'streaming', transcript: [{ text: 'обрывок' }] }] });
-  const running = list(told(at('/m/a', call)), job('/m/a', 'processing'), words, told(at('/m/a', { kind: 'call', video: '/m/a.mp4' })));
+  const words = { stage: 'streaming', transcript: [{ text: 'обрывок' }], edited: true, saveState: 'pending' };
+  const running = list(told(at('/m/a', call)), job('/m/a', 'processing'), job('/m/a', 'processing', words),
+    told(at('/m/a', { kind: 'call', video: '/m/a.mp4' })));
   assert.deepEqual([shown(running), running.jobs[0].hasVideo], [[['/m/a', 'processing', 'a.json', 'обрывок']], true]);
   assert.deepEqual(shown({ jobs: withoutJob(running.jobs, '/m/a') }), [['/m/a', 'done', 'a.json', 'раз']]);
+  // From `job:saved` on the new text is the record's, with what is corrected in it while it is handed on.
+  const { jobs: [handedOn] } = withRecord({ jobs: [{ ...running.jobs[0], savedRow: null }] }, at('/m/a', { kind: 'call' }));
+  assert.equal(withoutJob([handedOn], '/m/a')[0].transcript[0].text, 'обрывок');
 });
 
 test('a recording that waits for a speech model has not failed, whichever comes first, its record or its job', () => {

@@ -444,7 +444,7 @@ export function withRecord(state, record) {
   const fresh = old.reduce(carryEdits, record);
   const row = run && !isLeft ? runOver({ ...fresh, id: run.id }, run) : fresh;
   const left = isLeft ? [{ ...newJobRow(state, run.file), id: run.id, ...runOf(run) }] : [];
-  const follow = (id) => (old.some((each) => each.id === id) && !(isLeft && id === state.followedJobId) ? row.id : id);
+  const follow = (id) => (old.some((each) => each.id === id) ? row.id : id);
   return {
     ...state,
     jobs: [row, ...left, ...state.jobs.filter((job) => !old.includes(job))],
