@@ -116,12 +116,13 @@ test('a record that is run again survives the run', () => {
 });
 
 test('a run that goes on after a start is the one of its record, which comes later', () => {
-  const call = historyRow({ ...RECORD, kind: 'call', call_app: 'Zoom' });
+  const call = historyRow({ ...RECORD, kind: 'call', call_app: 'Zoom', batch: 7 });
   const begun = (patch) => upsertJobPatch({ jobs: [], backendModels: [] }, '/m/a.mp4', '', { ...patch, queuedFrom: 'resume' }, 'queued').jobs[0];
   const shown = ({ id, status, name, callApp, createdAt, transcript }) => [id, status, name, callApp, createdAt, transcript];
   const waiting = refreshedRow(begun({ status: 'queued' }), call);
   assert.deepEqual(shown(waiting), ['/m/a.mp4', 'queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
-  assert.equal(withoutJob([waiting], '/m/a.mp4')[0].mode, 'transcribe', 'whatever is switched on now');
+  const [{ mode, batchId }] = withoutJob([waiting], '/m/a.mp4');
+  assert.deepEqual([mode, batchId], ['transcribe', 7], 'whatever is switched on now, among those that it came with');
   const { stage } = refreshedRow(begun({ status: 'processing', stage: 'loading' }), call);
   assert.equal(stage, 'loading', 'who corrects the old text now would lose that');
   const heard = [{ text: 'новый' }];
