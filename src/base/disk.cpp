@@ -57,7 +57,7 @@ bool disk_answers(const fs::path& path, std::chrono::seconds patience) {
 }
 
 bool is_folder_in_reach(const fs::path& folder) {
-    return disk_answers(folder / "") && is_folder(folder);
+    return disk_answers(folder / "", kToWakeUp) && is_folder(folder);
 }
 
 uint64_t size_of(const fs::path& file) {

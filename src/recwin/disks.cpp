@@ -37,8 +37,8 @@ Json presets() {
 
 Json export_folder(const Json& settings) {
     const fs::path folder = record_files::default_export_dir(settings);
-    const auto volume =
-        base::disk_answers(folder / "") ? screenrec::volume_label_of(folder) : std::optional<std::string>();
+    const auto volume = base::disk_answers(folder / "", base::kToWakeUp) ? screenrec::volume_label_of(folder)
+                                                                         : std::optional<std::string>();
     return {{"export_dir", base::path_text(folder)},
             {"export_next_dir", base::path_text(record_files::next_export_dir(settings))},
             {"export_volume", volume ? Json(*volume) : Json()},
@@ -90,7 +90,7 @@ Json recording_info(const Json& settings) {
     std::error_code ignored;
     std::optional<bool> exists;  // nothing: its disk doesn't answer
     // The first recording makes the default folder: nobody need choose another one for that.
-    if (base::disk_answers(folder / ""))
+    if (base::disk_answers(folder / "", base::kToWakeUp))
         exists = fs::is_directory(folder, ignored) || (is_default && !fs::exists(folder, ignored));
     Json info = {{"supported", true},
                  {"camera_device", config::get_str(settings, "recording.camera_device")},

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/threads.h"
 #include "config/config.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
@@ -88,6 +89,17 @@ TEST_F(RecordingInfo, DoesNotWaitForADiskThatDoesNotAnswer) {
     const auto film = record_files::resolve_record(far.path / "film.mp4");
     ASSERT_FALSE(film);
     EXPECT_EQ(film.error().text, "Диск с роликом не отвечает.");
+}
+
+TEST_F(RecordingInfo, WaitsUntilADiskHasWokenUp) {
+    std::optional<SilentFolder> far(std::in_place, home / "far");
+    std::filesystem::create_directory(far->path);
+    const Json settings = {{"recording", {{"dir", far->path}}}, {"video", {{"last_export_dir", far->path}}}};
+    auto info = base::Worker<Json>::start("kv-test", [&] { return recording_info(settings); });
+    base::sleep_ms(6000);
+    far.reset();
+    const Json told = *info->take();
+    EXPECT_EQ(Json({told["exists"], told["export_next_dir"]}), Json({true, home / "far"}));
 }
 
 }  // namespace
