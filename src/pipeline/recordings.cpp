@@ -11,7 +11,6 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
-#include "pipeline/arriving.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
