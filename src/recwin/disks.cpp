@@ -87,6 +87,9 @@ Json recording_info(const Json& settings) {
     const fs::path folder = screenrec::recordings_dir(settings);
     const screenrec::QualityPreset& preset = screenrec::quality_preset(settings);
     const bool is_default = folder / "" == screenrec::default_recordings_dir() / "";
+    // All wake up together.
+    for (const char* other : {"video.export_dir", record_files::kLastExportDir})
+        (void)base::disk_answers(fs::path(config::get_str(settings, other)) / "", {});
     std::error_code ignored;
     std::optional<bool> exists;  // nothing: its disk doesn't answer
     // The first recording makes the default folder: nobody need choose another one for that.

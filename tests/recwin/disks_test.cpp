@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/threads.h"
+#include "base/time.h"
 #include "config/config.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
@@ -81,10 +82,13 @@ TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
 
 TEST_F(RecordingInfo, DoesNotWaitForADiskThatDoesNotAnswer) {
     const SilentFolder far(home / "far");
+    const int64_t begun = base::steady_millis();
     const Json info =
-        recording_info({{"recording", {{"dir", far.path}}}, {"video", {{"last_export_dir", far.path}}}});
+        recording_info({{"recording", {{"dir", far.path}}},
+                        {"video", {{"last_export_dir", far.path / "a"}, {"export_dir", far.path / "b"}}}});
+    EXPECT_LT(base::steady_millis() - begun, 19'000) << "once for all of its folders";
     EXPECT_EQ(Json({info["exists"], info["dir"], info["free_gb"]}), Json({nullptr, far.path, nullptr}));
-    EXPECT_EQ(info["export_next_dir"], info["export_dir"]);
+    EXPECT_EQ(info["export_next_dir"], record_files::default_export_dir(Json::object()).native());
     EXPECT_FALSE(screenrec::ensure_recordings_dir({{"recording", {{"dir", far.path}}}}));
     const auto film = record_files::resolve_record(far.path / "film.mp4");
     ASSERT_FALSE(film);

@@ -5,10 +5,12 @@
 
 #include <atomic>
 #include <filesystem>
+#include <string_view>
 
 #include "base/files.h"
 
-// A folder on a disk that doesn't answer as long as this object lives. For one source of a test program.
+// A folder on a disk that doesn't answer as long as this object lives, with those in it. For one source of a
+// test program.
 class SilentFolder {
 public:
     explicit SilentFolder(const std::filesystem::path& folder) {
@@ -27,7 +29,7 @@ public:
 
 // The system's, in this program.
 extern "C" int statvfs(const char* path, struct statvfs* room) noexcept {
-    if (path == SilentFolder::path) SilentFolder::silent.wait(true);
+    if (std::string_view(path).starts_with(SilentFolder::path.native())) SilentFolder::silent.wait(true);
     const base::Fd folder(::open(path, O_PATH | O_CLOEXEC));
     return ::fstatvfs(folder.get(), room);
 }
