@@ -71,7 +71,7 @@ public:
 
     base::Result<base::Json> run() {
         if (auto found = find_record(); !found) return base::pass(found);
-        events_.send("job:start", {{"name", display_name(queued_.path)}});
+        tell_start();
         if (auto usable = look_at_file(); !usable) return base::pass(usable);
         events_.send("job:mode", {{"mode", !plan_.compress   ? "transcribe"
                                            : plan_.recognise ? "both"
@@ -88,9 +88,12 @@ public:
     }
 
 private:
+    void tell_start() const { events_.send("job:start", {{"name", display_name(queued_.path)}}); }
+
     // Only a whole file tells which is its own.
     base::Result<> find_record() {
         wait_until_written(state_, queued_.path, cancel_, [&] {
+            if (record_.empty()) tell_start();  // else it would show in the line of what was there before
             events_.log(fmt::format("«{}» ещё записывается — жду, пока файл будет целым",
                                     display_name(queued_.path)));
         });
