@@ -408,7 +408,8 @@ const hasNewText = (row) => hasBegun(row) && (row.stage === 'streaming' || !!row
 /** A run that the list had before its record, as after a start, looks as if it had come second. */
 function runOver(record, run) {
   return {
-    ...record, ...runOf(run), ...(hasNewText(run) && pick(run, TEXT)), numSpeakers: run.numSpeakers || record.numSpeakers,
+    ...record, ...runOf(run), ...(hasNewText(run) && pick(run, TEXT)),
+    numSpeakers: run.numSpeakers || record.numSpeakers, batchId: run.batchId || record.batchId,
     ...(hasBegun(run) && { savedRow: run.savedRow === null ? null : record }),  // until then it may still be corrected
   };
 }
