@@ -251,12 +251,13 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
 
 test('files of one name from different folders can be told apart', async () => {
   const files = ['/u/Петров/REC001.wav', '/u/Сидоров/REC001.wav', '/u/a/Диск/x.wav', '/u/b/Диск/x.wav'];
-  const named = ['/u/b/y.wav', '/u/b/z.wav', 'https://site.ru/y'];
+  const loaded = ['/d/links/1a/y.mp3', '/d/links/2b/y.mp3'];  // to folders that the user doesn't know
+  const named = ['/u/b/y.wav', '/u/b/z.wav', 'https://site.ru/y', ...loaded];
   const items = [...files, ...named].map((file, i) => (
-    { ...RECORD, key: file, file, created_at: 500 - i, title: named.includes(file) ? 'Беседа' : '' }));
+    { ...RECORD, key: file, file, created_at: 500 - i, title: named.includes(file) ? 'Беседа' : '', link: loaded.includes(file) ? 'https://site.ru/y' : '' }));
   await withPage({ history_page: { items, total: items.length, nextCursor: null } }, async (page) => {
     await page.evaluate(() => app.setState({ screen: 'history' }));
-    await page.getByRole('button', { name: '7 файлов' }).click();
+    await page.getByRole('button', { name: '9 файлов' }).click();
     const about = await page.locator('.inset .sub').allTextContents();
     assert.deepEqual(about.map((text) => text.split(' · ')[0]),
       ['Петров', 'Сидоров', 'a/Диск', 'b/Диск', ...named.map(() => 'Перевод в текст')]);

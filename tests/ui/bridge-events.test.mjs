@@ -346,12 +346,18 @@ test('words dictated into the chat of one record never stand in the chat of anot
   },
 ));
 
-test('a job that is called off leaves one notice', () => withPage({}, async ({ emit, toasts }) => {
+test('a job that is called off leaves one notice, and its record as the next start finds it', () => withPage({}, async ({ emit, state, toasts }) => {
   const job = { key: '/m/a.mp4' };
-  await emit(['job:start', job], ['job:cancel-requested', job]);
+  const rest = async () => (await state('jobs'))[0].map(({ status, updatedAt, mode }) => [status, updatedAt, mode]);
+  await emit(['history:added', record('a.mp4', 500)], ['job:queued', job], ['job:cancel-requested', job]);
   assert.deepEqual(await toasts(), ['Отмена запрошена']);
   await emit(['job:cancelled', job]);
   assert.deepEqual(await toasts(), ['Задача отменена']);
+  assert.deepEqual(await rest(), [['done', 500e3, 'transcribe']]);
+
+  await emit(['history:removed', job], ['job:start', job], ['job:mode', { ...job, mode: 'both' }], ['job:speakers', { ...job, ...record('a.mp4') }],
+    ['job:saved', { ...job, created_at: 600 }], ['job:stage', { ...job, stage: 'compress' }], ['job:cancel-requested', job], ['job:cancelled', job]);
+  assert.deepEqual(await rest(), [['done', 600e3, 'transcribe']], 'its video was not compressed');
 }));
 
 test('a recording that ended tells what was saved of it', () => withPage({}, async ({ emit, toasts }) => {

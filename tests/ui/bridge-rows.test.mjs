@@ -140,8 +140,8 @@ test('a record has one line under whatever path it comes, and what is in work go
 
   // Its file has another name, which is found out when the file's own line stands in the list.
   for (const status of ['queued', 'processing']) {
-    const state = list(job('/m/b', status), told(at('/m/b')));
-    assert.deepEqual(shown(state), [['/m/b', status, 'a.json', 'раз']]);
+    const state = list(job('/m/b', status), told(at('/m/b', { batch: 7 })));
+    assert.deepEqual([shown(state), state.jobs[0].batchId], [[['/m/b', status, 'a.json', 'раз']], 7]);
     assert.equal(state.activeJobId, status === 'queued' ? null : state.jobs[0].id);
     const calledOff = withoutJob(state.jobs, '/m/b');
     assert.deepEqual([shown({ jobs: calledOff }), calledOff[0].id], [[['/m/b', 'done', 'a.json', 'раз']], '/m/b'], 'the screen stays with it');

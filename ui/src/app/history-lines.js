@@ -45,7 +45,7 @@ const namesakes = new WeakMap();  // of each list of records: every line asks, a
 function foldersOfNamesakes(jobs) {
   if (!namesakes.has(jobs)) {
     const files = new Map();
-    for (const { name, file } of jobs) if (file?.startsWith('/')) files.set(name, (files.get(name) || new Set()).add(file));
+    for (const { name, file, link } of jobs) if (file?.startsWith('/') && !link) files.set(name, (files.get(name) || new Set()).add(file));
     namesakes.set(jobs, new Map([...files].filter(([, { size }]) => size > 1).map(([name, each]) => [name, apart([...each])])));
   }
   return namesakes.get(jobs);

@@ -64,7 +64,7 @@ const jobEvents = {
     this.onDone(payload);
   },
   'job:cancel-requested'({ key }) {
-    this.app.updateJob(key, { status: 'cancelling', updatedAt: Date.now() });
+    this.app.updateJob(key, { status: 'cancelling' });
     this.app.addToast(CANCELLING);
   },
   'job:cancelled'({ key }) {

@@ -161,7 +161,9 @@ export function savedRecordOf(row) {
   // What it was called and what the model wrote about it meanwhile is on the disk, too.
   if (saved) return { ...saved, ai: ai || saved.ai, ...(customTitle && { name, customTitle }) };
   if (!row.histTs) return null;
-  return { ...row, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
+  // Its text may have come just now, and its video not.
+  const now = { mode: row.mode === 'both' ? recordMode({ compressed: row.compressedPath }) : row.mode, updatedAt: row.updatedAt || row.histTs * 1000 };
+  return { ...row, ...now, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
 }
 
 /** What is compressed has its text on the disk already. A page that was opened since then, or whose record had it before, shows it. */
