@@ -130,6 +130,8 @@ private:
     }
 
     DesktopSession() {
+        // The web view then takes all memory from the system, and what is used after its end can be noticed.
+        ::setenv("Malloc", "1", 1);
         base::ProcessOptions server{.program = "Xvfb", .output = base::Stream::pipe};
         server.arguments = {"-displayfd",   "1",         "-screen", "0",
                             "1600x1000x24", "-nolisten", "tcp",     "-noreset"};

@@ -1,6 +1,7 @@
 #include "platform/windows.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <array>
 #include <map>
@@ -128,6 +129,25 @@ TEST_F(Windows, PagesCallTheProgramAndGetOneReply) {
         {"isSecureContext", "true"}};
     for (const auto& [script, wanted] : cases) EXPECT_EQ(eval("main", script), wanted) << script;
     EXPECT_EQ(calls.front(), "main echo");
+}
+
+// Until nobody has called for ten seconds, the web view keeps what it reads answers with.
+TEST_F(Windows, AnAnswerThatTakesLongLeavesNothingBroken) {
+    ::mallopt(M_MMAP_THRESHOLD, 1 << 17);  // who touches the long answer after its end dies of it
+    std::optional<Reply> late;
+    commands = {{"late", [&](PageCall& call) { late = std::move(call.reply); }},
+                {"echo", [&](PageCall& call) { call.reply.value(call.arguments); }}};
+    open(options("main"));
+    eval("main", "void korvel.invoke('late').then(({ length }) => { window.came = length; })");
+    ASSERT_TRUE(DesktopSession::wait([&] { return late.has_value(); }));
+    DesktopSession::pause(11'000);
+    late->value(base::Json(std::string(1 << 23, 'x')));
+    EXPECT_TRUE(eval_until("main", "came", "8388608"));
+    // It looks through all that it has read as that becomes more.
+    EXPECT_EQ(eval("main",
+                   "Promise.all(Array.from({ length: 5000 }, (_, n) => korvel.invoke('echo', { n })))"
+                   ".then((all) => all.every(({ n }, i) => n === i))"),
+              "true");
 }
 
 TEST_F(Windows, EventsArriveInOrderAlsoWhileThePageLoadsOrIsHidden) {

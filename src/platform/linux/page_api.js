@@ -84,14 +84,15 @@
   async function invoke(name, args = {}) {
     let answer;
     try {
-      answer = await post([name, args]);
-    } catch (error) {
-      throw typeof error === 'string' ? error : error.message;
+      await post([name, args]);
+    } catch (error) { // which is how all answers come
+      answer = typeof error === 'string' ? error : error.message;
     }
-    // A number stands for raw bytes, which are fetched like a file.
-    return typeof answer === 'number'
-      ? (await fetch(`korvel://localhost/.reply/${answer}`)).arrayBuffer()
-      : JSON.parse(answer);
+    const text = answer.slice(1);
+    if (answer[0] === '=') return JSON.parse(text);
+    // The number of raw bytes, which are fetched like a file.
+    if (answer[0] === '#') return (await fetch(`korvel://localhost/.reply/${text}`)).arrayBuffer();
+    throw answer[0] === '!' ? text : answer;
   }
 
   // ---- events --------------------------------------------------------------------------------

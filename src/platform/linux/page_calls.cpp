@@ -104,23 +104,19 @@ Reply make_reply(std::function<void(std::string)> value, std::function<void(std:
 
 namespace {
 
-// The web view's side of a reply, touched on the main thread only.
-Reply page_reply(const std::string& label, JSCContext* context, WebKitScriptMessageReply* native) {
+// The web view's side of a reply, touched on the main thread only. All go as the text of an error, marked by
+// its first sign: a value would be read in the context that the web view has by then. After ten seconds
+// without a call that is a new one, whose memory the strings of the old one break.
+Reply page_reply(const std::string& label, WebKitScriptMessageReply* native) {
     webkit_script_message_reply_ref(native);
-    g_object_ref(context);
-    return Reply(std::make_shared<Reply::Channel>([label, context, native](ReplyKind kind, std::string text) {
+    return Reply(std::make_shared<Reply::Channel>([label, native](ReplyKind kind, std::string text) {
         post([=, text = std::move(text)]() mutable {
-            if (kind == ReplyKind::error) {
-                webkit_script_message_reply_return_error_message(native, base::repair_utf8(text).c_str());
-            } else {
-                Object<JSCValue> value(
-                    kind == ReplyKind::json
-                        ? jsc_value_new_string(context, text.c_str())
-                        : jsc_value_new_number(context, byte_store().put(label, std::move(text))));
-                webkit_script_message_reply_return_value(native, value.get());
-            }
+            if (kind == ReplyKind::bytes)
+                text = fmt::format("#{}", byte_store().put(label, std::move(text)));
+            else
+                text.insert(text.begin(), kind == ReplyKind::json ? '=' : '!');
+            webkit_script_message_reply_return_error_message(native, base::repair_utf8(text).c_str());
             webkit_script_message_reply_unref(native);
-            g_object_unref(context);
         });
     }));
 }
@@ -158,23 +154,18 @@ gboolean on_message(WebKitUserContentManager*, JSCValue* value, WebKitScriptMess
     char* chars = jsc_value_to_string(value);
     std::string text = chars ? chars : "";
     g_free(chars);
-    Reply reply = page_reply(window.options.label, jsc_value_get_context(value), native);
     if (text == "started") {
         window.page_started = true;
         window.call_slices.clear();
         native::send_waiting_events(window);
-        reply.json("null");
         return TRUE;
     }
     const bool goes_on = text.starts_with('+');
     window.call_slices.push_back(std::move(text.erase(0, 1)));
-    if (goes_on) {
-        reply.json("null");
-        return TRUE;
-    }
-    parser().post(
-        [message = std::make_shared<Message>(window.options.label, std::exchange(window.call_slices, {}),
-                                             std::move(reply))] { parse_and_call(std::move(*message)); });
+    if (goes_on) return TRUE;
+    parser().post([message = std::make_shared<Message>(
+                       window.options.label, std::exchange(window.call_slices, {}),
+                       page_reply(window.options.label, native))] { parse_and_call(std::move(*message)); });
     return TRUE;
 }
 
