@@ -99,11 +99,11 @@ public:
         return {samples_.begin() + static_cast<ptrdiff_t>(from), samples_.end()};
     }
     // Waits until these tones, as loud as they are played, are heard and those aren't.
-    bool hears(std::vector<int> these, std::vector<int> not_those = {}) {
+    bool hears(std::vector<int> these, std::vector<int> not_those = {}, double tolerance = 0.04) {
         return eventually([&] {
             auto heard = hear();
             return std::ranges::all_of(
-                       these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < 0.04; }) &&
+                       these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < tolerance; }) &&
                    std::ranges::all_of(not_those, [&](int hertz) { return level(heard, hertz) < 0.01; });
         });
     }
@@ -145,6 +145,96 @@ auto user(int pid, bool plays, bool listens) {
     return testing::AllOf(Field(&SoundUser::process, pid), Field(&SoundUser::plays, plays),
                           Field(&SoundUser::listens, listens),
                           Field(&SoundUser::playing, testing::SizeIs(plays ? 1 : 0)));
+}
+
+bool is_loud(int pid) {
+    const auto users = sound_in().users();
+    auto user = std::ranges::find(users, pid, &SoundUser::process);
+    return user != users.end() && user->heard.size() == 1;
+}
+
+// The first test: the one connection for users() stays with the server that it began with.
+TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterARestart) {
+    std::string folder = *base::user_temp_dir() / "pipewire";
+    // The package that brings this file would also replace the sound server of the developer's desktop.
+    std::string settings = folder + "/pulse.conf";
+    ASSERT_TRUE(base::write_atomic(settings, R"(
+        context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
+        context.modules = [
+            { name = libpipewire-module-protocol-native } { name = libpipewire-module-client-node }
+            { name = libpipewire-module-adapter } { name = libpipewire-module-metadata }
+            { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:native" ] } } ])"));
+    // The session manager's Bluetooth part ends it on a machine without a login service.
+    ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
+    auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
+        return base::Process::start(
+            {.program = program,
+             .arguments = arguments,
+             .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
+    };
+    auto core = start("pipewire");
+    ASSERT_TRUE(core) << core.error().text;
+    ASSERT_TRUE(eventually([&] { return base::fs::exists(folder + "/pipewire-0"); }));
+    auto manager = start("wireplumber"), server = start("pipewire", {"-c", settings});
+    ::setenv("PULSE_SERVER", ("unix:" + folder + "/pulse/native").c_str(), 1);
+    base::ScopeGuard usual_server([] { ::unsetenv("PULSE_SERVER"); });
+    ASSERT_TRUE(eventually([] { return run("pactl", {"info"}).contains("PipeWire"); }));
+    auto plug_in = [&](const char* device, const char* kind, const char* channels) {
+        start("pw-cli", {"create-node", "adapter",
+                         fmt::format("{{ factory.name=support.null-audio-sink node.name={} media.class={} "
+                                     "object.linger=true audio.position=[{}] }}",
+                                     device, kind, channels)})
+            ->wait();
+    };
+    plug_in("speaker", "Audio/Sink", "FL FR");
+    ASSERT_TRUE(eventually([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
+
+    std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
+    auto put_on = [](const char* device) {
+        return eventually([&] {
+            run("pactl", {"set-default-sink", device});
+            return run("sh", {"-c", "pactl list short sinks | grep RUNNING | cut -f 2"}) == device;
+        });
+    };
+    plug_in("headset", "Audio/Sink", "MONO");
+    plug_in("microphone", "Audio/Source/Virtual", "MONO");
+    {
+        Foreign music(play + tone_file(1500)), caller("parec --device=microphone");
+        EXPECT_TRUE(eventually([&] { return is_loud(music.pid); }));
+        ASSERT_TRUE(put_on("headset"));
+        EXPECT_TRUE(eventually([&] { return is_loud(music.pid); }));
+        EXPECT_TRUE(eventually([] {
+            return run("sh",
+                       {"-c",
+                        "parec --latency-msec=50 --device=headset.monitor | head -c 50000 | tr -d '\\0'"}) !=
+                   "";
+        })) << "its user hears it, too";
+    }
+    run("pactl", {"set-default-sink", "speaker"});
+    {
+        Foreign call(
+            fmt::format("sh -c '{0}--target 0 {1} & {0}{2} & wait'", play, tone_file(1000), tone_file(440))),
+            music(play + tone_file(1500));
+        ASSERT_TRUE(eventually([] {
+            return std::ranges::count(run("pactl", {"list", "short", "sink-inputs"}), '\n') == 2;
+        }));
+        Listener one({.source = SoundSource::program, .process = call.pid});
+        EXPECT_TRUE(one.hears({440}, {1500}));
+        server->kill();
+        server->wait();
+        EXPECT_TRUE(one.hears_silence());
+        server = start("pipewire", {"-c", settings});
+        EXPECT_TRUE(one.hears({440}, {1500}));
+    }
+    // As browsers play: by that server, with two sides.
+    std::string browser = "paplay --latency-msec=500 --raw --rate=4000 --channels=2 ";
+    Foreign call(browser + tone_file(440)), music(browser + tone_file(1500));
+    Listener one({.source = SoundSource::program, .process = call.pid});
+    EXPECT_TRUE(one.hears({440}, {1500}));
+    ASSERT_TRUE(put_on("headset"));
+    EXPECT_TRUE(one.hears({440}, {1500}, 0.2)) << "servers differ in how loud one channel of two becomes";
+    server->kill();
+    server->wait();
 }
 
 TEST(SoundIn, HearsTheChosenMicrophoneAndFollowsTheDefaultOne) {
@@ -242,67 +332,8 @@ TEST(SoundIn, TellsWhoHoldsAMicrophoneAndWhoIsMuted) {
     EXPECT_TRUE(holds_it(true));
 
     auto silence = play(0), tone = play(1000);
-    auto heard = [](int pid) {
-        const auto users = sound_in().users();
-        auto user = std::ranges::find(users, pid, &SoundUser::process);
-        return user != users.end() && user->heard.size() == 1;
-    };
-    EXPECT_TRUE(eventually([&] { return heard(tone.pid); }));
-    EXPECT_FALSE(heard(silence.pid));
-}
-
-TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterARestart) {
-    std::string folder = *base::user_temp_dir() / "pipewire";
-    // The package that brings this file would also replace the sound server of the developer's desktop.
-    std::string settings = folder + "/pulse.conf";
-    ASSERT_TRUE(base::write_atomic(settings, R"(
-        context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
-        context.modules = [
-            { name = libpipewire-module-protocol-native } { name = libpipewire-module-client-node }
-            { name = libpipewire-module-adapter } { name = libpipewire-module-metadata }
-            { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:native" ] } } ])"));
-    // The session manager's Bluetooth part ends it on a machine without a login service.
-    ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
-    auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
-        return base::Process::start(
-            {.program = program,
-             .arguments = arguments,
-             .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
-    };
-    auto core = start("pipewire");
-    ASSERT_TRUE(core) << core.error().text;
-    ASSERT_TRUE(eventually([&] { return base::fs::exists(folder + "/pipewire-0"); }));
-    auto manager = start("wireplumber"), server = start("pipewire", {"-c", settings});
-    ::setenv("PULSE_SERVER", ("unix:" + folder + "/pulse/native").c_str(), 1);
-    base::ScopeGuard usual_server([] { ::unsetenv("PULSE_SERVER"); });
-    ASSERT_TRUE(eventually([] { return run("pactl", {"info"}).contains("PipeWire"); }));
-    start("pw-cli", {"create-node", "adapter",
-                     "{ factory.name=support.null-audio-sink node.name=speaker "
-                     "media.class=Audio/Sink object.linger=true audio.position=[FL FR] }"})
-        ->wait();
-    ASSERT_TRUE(eventually([] { return run("pactl", {"get-default-sink"}) == "speaker"; }));
-
-    std::string play = "XDG_RUNTIME_DIR=" + folder + " pw-play ";
-    Foreign call(
-        fmt::format("sh -c '{0}--target 0 {1} & {0}{2} & wait'", play, tone_file(1000), tone_file(440))),
-        music(play + tone_file(1500));
-    ASSERT_TRUE(eventually([] {
-        return std::ranges::count(run("pactl", {"list", "short", "sink-inputs"}), '\n') == 2;
-    }));
-    Listener one({.source = SoundSource::program, .process = call.pid});
-    EXPECT_TRUE(one.hears({440}, {1500}));
-    server->kill();
-    server->wait();
-    EXPECT_TRUE(one.hears_silence());
-    server = start("pipewire", {"-c", settings});
-    EXPECT_TRUE(one.hears({440}, {1500}));
-
-    run("pactl", {"load-module", "module-null-sink", "sink_name=headset", "channels=1"});
-    ASSERT_TRUE(eventually([] {
-        run("pactl", {"set-default-sink", "headset"});
-        return run("sh", {"-c", "pactl list short sinks | grep RUNNING | cut -f 2"}) == "headset";
-    }));
-    EXPECT_TRUE(one.hears({440}, {1500}));
+    EXPECT_TRUE(eventually([&] { return is_loud(tone.pid); }));
+    EXPECT_FALSE(is_loud(silence.pid));
 }
 
 }  // namespace
