@@ -36,13 +36,13 @@ bool disk_answers(const fs::path& path, std::chrono::seconds patience) {
     struct Questions {
         std::mutex mutex;
         std::condition_variable answered;
-        std::map<fs::path, std::chrono::steady_clock::time_point> asked;  // folders, and since when
+        std::map<fs::path, int64_t> asked;  // folders, and since when
     };
     static Questions& questions = *new Questions;  // the program may end while a disk is waited for
     const fs::path folder = path.parent_path();
     std::unique_lock lock(questions.mutex);
-    const auto [question, is_new] = questions.asked.try_emplace(folder, std::chrono::steady_clock::now());
-    const auto end = question->second + patience;
+    const auto [question, is_new] = questions.asked.try_emplace(folder, disk_clock->millis());
+    const int64_t end = question->second + std::chrono::milliseconds(patience).count();
     if (is_new)
         run_on_pool([path, folder] {
             // What lies there the system may know from before.
@@ -53,7 +53,11 @@ bool disk_answers(const fs::path& path, std::chrono::seconds patience) {
             questions.asked.erase(folder);
             questions.answered.notify_all();
         });
-    return questions.answered.wait_until(lock, end, [&] { return !questions.asked.contains(folder); });
+    while (questions.asked.contains(folder)) {
+        if (disk_clock->millis() >= end) return false;
+        questions.answered.wait_for(lock, std::chrono::milliseconds(100));
+    }
+    return true;
 }
 
 bool is_folder_in_reach(const fs::path& folder) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "base/time.h"
 
 // Files that converters write and caches keep, and their folders.
 namespace base {
@@ -16,6 +17,7 @@ namespace base {
 // with it: so that is done on a thread apart, and waited for only a moment. Until such a folder answers
 // nobody waits for it again.
 bool disk_answers(const std::filesystem::path& path, std::chrono::seconds patience = std::chrono::seconds(5));
+inline const Clock* disk_clock = &steady_clock();              // counts that moment; a test moves it
 inline constexpr std::chrono::seconds kToWakeUp{10};           // that a disk may need
 bool is_folder_in_reach(const std::filesystem::path& folder);  // it's there, and its disk answers
 

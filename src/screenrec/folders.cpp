@@ -49,15 +49,17 @@ Result<fs::path> ensure_recordings_dir(const Json& settings) {
             folder, "Папка для записей задана неверно. Выберите её заново в настройках «Запись экрана».");
         !plain)
         return base::pass(plain);
-    const bool answers = base::disk_answers(folder / "", base::kToWakeUp);
-    if (answers && folder / "" == default_recordings_dir() / "")
+    if (!base::disk_answers(folder / "", base::kToWakeUp))
+        return base::fail(
+            "Диск с папкой для записей не отвечает. Проверьте, подключён ли он, или выберите другую папку в "
+            "настройках «Запись экрана».");
+    if (folder / "" == default_recordings_dir() / "")
         if (auto made = base::make_private_folder(folder); !made)
             return base::fail("Не удалось создать папку для записей: {}", made.error().text);
-    if (!answers || !base::is_folder(folder))
+    if (!base::is_folder(folder))
         return base::fail(
             "Папки для записей нет — её переименовали или отключили диск. Выберите папку в настройках "
-            "«Запись "
-            "экрана».");
+            "«Запись экрана».");
     if (!check_dir_writable(folder))
         return base::fail("В папку для записей нельзя писать. Выберите другую в настройках «Запись экрана».");
     return folder;

@@ -2,8 +2,7 @@
 
 #include <cmath>
 
-#include "base/threads.h"
-#include "base/time.h"
+#include "base/disk.h"
 #include "config/config.h"
 #include "record_files/exports.h"
 #include "record_files/record_files.h"
@@ -47,6 +46,24 @@ TEST(LowDiskView, RoundsForTheReader) {
 
 using RecordingInfo = TempHome;
 
+// Goes on by a tenth of a second with each look at it, and stands when a sleeping disk wakes up.
+class DiskClock : public base::Clock {
+public:
+    explicit DiskClock(int64_t sleep = INT64_MAX) : sleep_(sleep) { base::disk_clock = this; }
+    ~DiskClock() override { base::disk_clock = &base::steady_clock(); }
+    int64_t millis() const override {
+        if (now_ >= sleep_)
+            SilentFolder::wake();
+        else
+            now_ += 100;
+        return now_;
+    }
+
+private:
+    const int64_t sleep_;
+    mutable int64_t now_ = 0;
+};
+
 TEST_F(RecordingInfo, AWarningGoesWithItsRecordingAndOthersStay) {
     show_low_disk("running", screenrec::Volume::app, 6, 7);
     EXPECT_EQ(current_view()["recording"], 7);
@@ -82,28 +99,29 @@ TEST_F(RecordingInfo, MissesOnlyAFolderThatTheUserChose) {
 
 TEST_F(RecordingInfo, DoesNotWaitForADiskThatDoesNotAnswer) {
     const SilentFolder far(home / "far");
-    const int64_t begun = base::steady_millis();
+    const DiskClock clock;
     const Json info =
         recording_info({{"recording", {{"dir", far.path}}},
                         {"video", {{"last_export_dir", far.path / "a"}, {"export_dir", far.path / "b"}}}});
-    EXPECT_LT(base::steady_millis() - begun, 19'000) << "once for all of its folders";
+    EXPECT_LT(clock.millis(), 19'000) << "once for all of its folders";
     EXPECT_EQ(Json({info["exists"], info["dir"], info["free_gb"]}), Json({nullptr, far.path, nullptr}));
     EXPECT_EQ(info["export_next_dir"], record_files::default_export_dir(Json::object()).native());
-    EXPECT_FALSE(screenrec::ensure_recordings_dir({{"recording", {{"dir", far.path}}}}));
+    const auto folder = screenrec::ensure_recordings_dir({{"recording", {{"dir", far.path}}}});
+    ASSERT_FALSE(folder);
+    EXPECT_TRUE(folder.error().text.starts_with("Диск с папкой для записей не отвечает."))
+        << folder.error().text;
     const auto film = record_files::resolve_record(far.path / "film.mp4");
     ASSERT_FALSE(film);
     EXPECT_EQ(film.error().text, "Диск с роликом не отвечает.");
 }
 
 TEST_F(RecordingInfo, WaitsUntilADiskHasWokenUp) {
-    std::optional<SilentFolder> far(std::in_place, home / "far");
-    std::filesystem::create_directory(far->path);
-    const Json settings = {{"recording", {{"dir", far->path}}}, {"video", {{"last_export_dir", far->path}}}};
-    auto info = base::Worker<Json>::start("kv-test", [&] { return recording_info(settings); });
-    base::sleep_ms(6000);
-    far.reset();
-    const Json told = *info->take();
-    EXPECT_EQ(Json({told["exists"], told["export_next_dir"]}), Json({true, home / "far"}));
+    const SilentFolder far(home / "far");
+    const DiskClock clock(6000);
+    std::filesystem::create_directory(far.path);
+    const Json info =
+        recording_info({{"recording", {{"dir", far.path}}}, {"video", {{"last_export_dir", far.path}}}});
+    EXPECT_EQ(Json({info["exists"], info["export_next_dir"]}), Json({true, far.path}));
 }
 
 }  // namespace

@@ -17,11 +17,13 @@ public:
         path = folder;
         silent = true;
     }
-    ~SilentFolder() {
+    ~SilentFolder() { wake(); }
+    SilentFolder(const SilentFolder&) = delete;
+
+    static void wake() {
         silent = false;
         silent.notify_all();
     }
-    SilentFolder(const SilentFolder&) = delete;
 
     static inline std::filesystem::path path;
     static inline std::atomic<bool> silent = false;
