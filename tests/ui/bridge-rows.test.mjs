@@ -95,6 +95,9 @@ test('the screen follows the user\'s own jobs only', () => {
     follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
     follows({ ...next, jobs: [{ ...done, transcript: [{ text: 'читается' }] }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
   ], [true, false, false, false, true]);
+  const read = { ...state, jobs: [{ id: '/m/first' }, next.jobs[1]], screen: 'job', jobBackTo: 'history', activeJobId: '/m/old' };
+  const left = { ...read, ...upsertJobPatch(read, '/m/first', '', { status: 'processing' }), screen: 'settings' };
+  assert.equal(follows(left), false, 'nor does it after he has read a record of the history');
 });
 
 test('a record that is run again survives the run', () => {

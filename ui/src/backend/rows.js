@@ -132,7 +132,6 @@ function beginAgain(row, patch) {
 // history; what the user opens himself is followed. A record that is transcribed anew was on the screen when he asked.
 const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
   || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
-  || (state.screen === 'job' && state.jobBackTo === 'history')
   || (state.screen !== 'home' && !!prior?.histTs);
 
 /** The user left the file that was shown to him, or reads it: the next one of its run must not take him away. */
@@ -152,6 +151,8 @@ export function upsertJobPatch(state, key, name, patch, source) {
   const followedJobId = isSameRun ? state.followedJobId : null;
   if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
   const id = jobs.find((row) => matchesJobKey(row, key))?.id ?? key;
+  // Who reads a record of the history is elsewhere from the beginning.
+  if (state.screen === 'job' && state.jobBackTo === 'history') return { jobs, followedJobId: id };
   return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
 }
 
