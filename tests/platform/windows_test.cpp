@@ -166,6 +166,21 @@ TEST_F(Windows, EventsArriveInOrderAlsoWhileThePageLoadsOrIsHidden) {
     EXPECT_EQ(eval("main", "seen[100] === '`${quotes}` \"\\'\\\\ \\u2028'"), "true");
 }
 
+TEST_F(Windows, AnAnswerDoesNotOvertakeTheEventsBeforeIt) {
+    commands = {{"last", [](PageCall& call) {
+                     emit("count", 1);
+                     post([reply = call.reply]() mutable {
+                         emit("count", 2);  // right after the first was delivered: it waits for others
+                         reply.value(base::Json("answer"));
+                     });
+                 }}};
+    open(options("main"));
+    EXPECT_EQ(eval("main",
+                   "(window.seen = [], korvel.listen('count', ({ payload }) => seen.push(payload)))"
+                   ".then(() => korvel.invoke('last')).then((answer) => [...seen, answer])"),
+              R"([1,2,"answer"])");
+}
+
 TEST_F(Windows, APageThatMayNotListenHearsNothing) {
     commands = {{"plugin:event|listen", [](PageCall& call) { call.reply.error("not allowed"); }}};
     open(options("main"));

@@ -71,6 +71,7 @@ void forget_replies(const std::string& label);
 
 // page_events.cpp
 void send_waiting_events(Window& window);
+void deliver_events();  // now, to all windows
 
 // new_window.cpp
 GtkWindow* new_window(const WindowOptions& options);  // still without its page

@@ -115,6 +115,7 @@ Reply page_reply(const std::string& label, WebKitScriptMessageReply* native) {
                 text = fmt::format("#{}", byte_store().put(label, std::move(text)));
             else
                 text.insert(text.begin(), kind == ReplyKind::json ? '=' : '!');
+            native::deliver_events();  // those before the answer: it may tell less than they do
             webkit_script_message_reply_return_error_message(native, base::repair_utf8(text).c_str());
             webkit_script_message_reply_unref(native);
         });

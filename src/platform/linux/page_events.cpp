@@ -33,23 +33,6 @@ EventQueue& event_queue() {
     return *queue;
 }
 
-void deliver_events() {
-    std::vector<Event> events;
-    {
-        EventQueue& queue = event_queue();
-        std::lock_guard lock(queue.mutex);
-        events.swap(queue.waiting);
-        queue.delivered_at = base::steady_millis();
-    }
-    for (Window* window : native::all_windows()) {
-        if (!window->view || !window->options.foreign_address.empty()) continue;
-        for (const Event& event : events)
-            if (!event.label || *event.label == window->options.label)
-                window->waiting_events.push_back(event.text);
-        native::send_waiting_events(*window);
-    }
-}
-
 }  // namespace
 
 namespace native {
@@ -67,6 +50,24 @@ void send_waiting_events(Window& window) {
                                                    nullptr, nullptr);
 }
 
+void deliver_events() {
+    std::vector<Event> events;
+    {
+        EventQueue& queue = event_queue();
+        std::lock_guard lock(queue.mutex);
+        if (queue.waiting.empty()) return;
+        events.swap(queue.waiting);
+        queue.delivered_at = base::steady_millis();
+    }
+    for (Window* window : all_windows()) {
+        if (!window->view || !window->options.foreign_address.empty()) continue;
+        for (const Event& event : events)
+            if (!event.label || *event.label == window->options.label)
+                window->waiting_events.push_back(event.text);
+        send_waiting_events(*window);
+    }
+}
+
 }  // namespace native
 
 void emit(std::string event, base::Json payload, std::optional<std::string> label) {
@@ -77,9 +78,9 @@ void emit(std::string event, base::Json payload, std::optional<std::string> labe
     if (queue.waiting.empty()) {
         const int64_t pause = queue.delivered_at + kEventPause - base::steady_millis();
         if (pause > 0)
-            post_after(static_cast<int>(pause), deliver_events);
+            post_after(static_cast<int>(pause), native::deliver_events);
         else
-            post(deliver_events);
+            post(native::deliver_events);
     }
     queue.waiting.push_back({std::move(text), std::move(label)});
 }
