@@ -94,7 +94,9 @@ base::Result<std::optional<sinks::Transcript>> write_outputs(Calls& calls, const
                    {"model", models::active_asr_repo()},
                    {"lang", settings.value("language", Json("auto"))}});
     record.update(extras);
+    const std::string copy = base::json_string(record, "app_md");
     auto stored = record_files::replace_history_entry(std::move(record));
+    if (!stored || !*stored) record_files::take_back_copy(copy);
     if (!stored) return base::pass(stored);
     if (!*stored) return std::nullopt;
     calls.services.emit("history:added", std::move(**stored));

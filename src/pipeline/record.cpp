@@ -180,7 +180,12 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     keep_compressed_copy(record, stored);
     keep_unsettled_video(record, stored);
     auto written = write_record(std::move(record), transcript.is_first);
-    if (!written) return written;
+    if (!written) {
+        for (const auto& copy : {copies.app_md, copies.saved_md})
+            if (copy) record_files::take_back_copy(*copy);
+        (void)refresh_copies(stored);  // those of the text that stays
+        return written;
+    }
     state.unsaved_edits.take(key);
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});

@@ -43,10 +43,11 @@ std::mutex claims_mutex;  // nothing waits for the copies themselves under it
 // end while a copy is written.
 auto& known_claims = *new std::optional<std::set<std::pair<std::string, fs::path>>>;
 
-void write_claim(const fs::path& file, const Claim& claim) {
+base::Result<> write_claim(const fs::path& file, const Claim& claim) {
     if (known_claims) known_claims->emplace(claim.source, file);
-    if (auto written = base::write_atomic(file, claim.digests + '\n' + claim.source); !written)
-        base::log_warn("владелец копии не записан: {}", written.error().text);
+    auto written = base::write_atomic(file, claim.digests + '\n' + claim.source);
+    if (!written) base::log_warn("владелец копии не записан: {}", written.error().text);
+    return written;
 }
 
 bool is_untouched(const fs::path& copy, const Claim& claim) {
@@ -80,17 +81,25 @@ fs::path copy_owner_path(const fs::path& copy) {
            fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
 }
 
-void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
+Result<> claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
     const std::string digests = digests_for(copy, text);
     std::lock_guard lock(claims_mutex);
-    write_claim(copy_owner_path(copy), {digest_of(source.native()), digests});
+    return write_claim(copy_owner_path(copy), {digest_of(source.native()), digests});
 }
 
 void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text) {
     const std::string digests = digests_for(copy, text);
     std::lock_guard lock(claims_mutex);
     auto claim = claim_of(copy);
-    write_claim(copy_owner_path(copy), {claim ? claim->source : digest_of(source.native()), digests});
+    (void)write_claim(copy_owner_path(copy), {claim ? claim->source : digest_of(source.native()), digests});
+}
+
+void take_back_copy(const fs::path& copy) {
+    const auto claim = claim_of(copy);
+    const bool is_new = claim && !claim->digests.contains(' ');  // else it may hold an earlier text, too
+    if (!is_new || !base::disk_answers(copy) || !is_untouched(copy, *claim)) return;
+    base::remove_quietly(copy);
+    base::remove_quietly(copy_owner_path(copy));
 }
 
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
@@ -103,7 +112,7 @@ void hand_over_copies(const fs::path& source, const fs::path& heir) {
     std::lock_guard lock(claims_mutex);
     for (const fs::path& file : claims_of(from))
         if (auto claim = read_claim(file); claim && claim->source == from)
-            write_claim(file, {to, claim->digests});
+            (void)write_claim(file, {to, claim->digests});
 }
 
 void follow_copy(const fs::path& from, const fs::path& to) {

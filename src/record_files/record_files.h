@@ -124,9 +124,12 @@ const Entry* find_entry(const Entries& entries, std::string_view key,
 std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
 // The name of a Markdown copy that the user moved away is free again and may go to another record.
-void claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);  // before it is written
+// Before it is written. One that can't be claimed isn't: the next try would leave it behind.
+Result<> claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);
 // The same for a copy that gets a new text: whoever has taken its record over meanwhile keeps it.
 void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text);
+// The record didn't take the text that it was just written for. One that was there before stays.
+void take_back_copy(const fs::path& copy);
 bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's

@@ -74,7 +74,8 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
         is_file_in(previous, folder) ? previous : unique_path(folder, name, is_ours);
     if (!path) return path;
     const std::string text = render_markdown(transcript);
-    record_files::claim_copy(*path, transcript.source, text);
+    if (auto claimed = record_files::claim_copy(*path, transcript.source, text); !claimed)
+        return base::pass(claimed);
     if (auto written = base::write_atomic(*path, text, 0666); !written) return base::pass(written);
     return path;
 }

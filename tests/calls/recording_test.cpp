@@ -233,6 +233,11 @@ TEST_F(Recordings, ARecordThatIsDeletedBeforeItsEndStaysDeleted) {
     EXPECT_EQ(record(next), Json());
     EXPECT_THAT(sent("call:saved"), IsEmpty());
     EXPECT_THAT(files(), testing::Not(testing::Contains(EndsWith(".voices.json")))) << "they hold its words";
+
+    // While its speakers are told apart.
+    calls::Recording deleted;
+    deleted.audio_path = next;
+    EXPECT_EQ(write_outputs(calls, deleted, {}, Json::object())->has_value(), false);
     EXPECT_THAT(base::entries_of(record_files::transcript_copies_dir()), IsEmpty());
 }
 

@@ -534,7 +534,7 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
         EXPECT_THAT(read(own), testing::HasSubstr(text));
     }
     // A kill between noting the new text and writing it leaves the old one.
-    record_files::claim_copy(own, "/a.wav", "не записано");
+    ASSERT_TRUE(record_files::claim_copy(own, "/a.wav", "не записано"));
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_THAT(read(own), testing::HasSubstr("два"));
     EXPECT_EQ(record_files::untouched_copy(record, "app_md"), own);
@@ -552,7 +552,7 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     EXPECT_FALSE(std::filesystem::exists(own)) << "the user has deleted it";
 
     // The record makes room for another one while its copy is written.
-    record_files::claim_copy(own, "/a (2).wav", "");
+    ASSERT_TRUE(record_files::claim_copy(own, "/a (2).wav", ""));
     record_files::renew_claim(own, "/a.wav", "");
     EXPECT_TRUE(record_files::is_untouched_copy_of("/a (2).wav", own));
 }
@@ -569,6 +569,43 @@ TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
     }
     for (const std::string& copy : copies)
         EXPECT_FALSE(read(record_files::copy_owner_path(copy)).contains("Иванова"));
+}
+
+TEST_F(Jobs, ATextThatTheDiskRefusesLeavesTheCopiesAsTheyWere) {
+    const fs::path file = home / "Видео/a.wav", owners = data / "copy-owners";
+    write(file, "sound");
+    const auto save = [&](const std::string& text) {
+        return save_transcript(state, Events(state, file),
+                               {{"output", {{"dest", "near"}, {"naming", "{name}"}}}},
+                               {.lines = Lines(100, {0, 1, text, std::nullopt}),
+                                .is_first = record_files::record_id(file.native()).empty()});
+    };
+    const auto copies = [&] {
+        std::map<fs::path, std::string> texts;
+        for (const fs::path& folder : {file.parent_path(), record_files::transcript_copies_dir()})
+            for (const fs::path& each : base::entries_of(folder)) texts[each] = read(each);
+        return texts;
+    };
+    for (const char* text : {"раньше", "теперь"}) {
+        const auto before = copies();
+        for (const bool is_quite_full : {false, true}) {  // it doesn't even take whose a copy is
+            if (is_quite_full) {
+                fs::rename(owners, home / "owners");
+                write(owners, "");
+            }
+            const FullDisk no_room_for_the_record(3000);
+            EXPECT_FALSE(save(text));
+            EXPECT_EQ(copies(), before) << is_quite_full;
+        }
+        fs::remove(owners);
+        fs::rename(home / "owners", owners);
+        const auto record = save(text);
+        ASSERT_TRUE(record) << record.error().text;
+        const fs::path beside = home / "Видео/a.md";
+        EXPECT_EQ(base::json_string(*record, "saved_md"), beside);
+        EXPECT_EQ(copies().size(), 3u) << "the recording and one copy in each folder";
+        EXPECT_THAT(read(beside), testing::HasSubstr(text));
+    }
 }
 
 // Whoever deletes the call's record would leave it there.

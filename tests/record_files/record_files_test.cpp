@@ -153,7 +153,7 @@ TEST_F(Records, KeepTheCopiesThatWereMovedWithTheirRecordings) {
     const std::map<std::string, std::string> places{{"a", "new"}, {"b", "old"}, {"c", "old"}, {"d", "old"}};
     for (const auto& [name, place] : places) {
         const fs::path copy = home / "old" / (name + ".md"), recording = home / "old" / (name + ".wav");
-        record_files::claim_copy(copy, recording, "text");
+        ASSERT_TRUE(record_files::claim_copy(copy, recording, "text"));
         write(copy, "text");
         upsert({{"key", recording}, {"file", recording}, {"saved_md", copy}});
     }
@@ -346,14 +346,14 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
           Json({"/home/anna/ролик.mp4", std::string(200'000, 'a')}).dump());
     const std::string hers = Json({"/home/anna/a.mp4"}).dump();
     write(home / "a.exports.json", hers);
-    record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст");
+    ASSERT_TRUE(record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст"));
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
     write(record_files::companion_path(edit, record_files::kProject), "{}");
     write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
     const std::array lists = {"watched.json", "queue.json", "compressing.json"};
     for (const char* list : lists)
         write(data / list, Json({"/home/anna/Диктофон", std::string(300'000, 'a')}).dump());
-    record_files::claim_copy(old_copy, old_key, "другой текст");
+    ASSERT_TRUE(record_files::claim_copy(old_copy, old_key, "другой текст"));
     write(data / "unfinished/1-a", "/home/anna/Видео/.korvel-1-a");
     write(data / "data-folder.txt", old);
 

@@ -240,7 +240,7 @@ TEST_F(Store, TheUsersCopyStaysKnownWithoutTheNameOfWhatWasDeleted) {
                    gone = home / "gone.md";
     for (const fs::path& each : {copy, other, gone}) {
         write(each, "текст");
-        record_files::claim_copy(each, file, "текст");
+        ASSERT_TRUE(record_files::claim_copy(each, file, "текст"));
     }
     fs::remove(gone);
     const Json last = {{"key", file}, {"file", file}, {"created_at", 3}, {"saved_md", copy}};
@@ -261,7 +261,7 @@ TEST_F(Store, TheUsersCopyStaysKnownWithoutTheNameOfWhatWasDeleted) {
 TEST_F(Store, ACopyOfAnEarlierVersionGoesWithItsRecord) {
     const fs::path file = home / "talk.wav", copy = record_files::transcript_copies_dir() / "talk.md";
     write(copy, "текст");
-    record_files::claim_copy(copy, file, "текст");
+    ASSERT_TRUE(record_files::claim_copy(copy, file, "текст"));
     const std::string note = read(record_files::copy_owner_path(copy));
     write(record_files::copy_owner_path(copy), note.substr(0, note.find('\n') + 1) + file.native());
     record("1", {{"key", file}, {"file", file}, {"app_md", copy}});
