@@ -215,6 +215,7 @@ constexpr Row kTable[] = {
     {"video_music_import", editor, {"key", "from"}},
     {"video_project_get", editor, {"key"}},
     {"video_project_save", editor, {"key", "project"}},
+    {"video_stream_leave", pool, {"sid"}},
     {"video_stream_open", pool, {"file"}},
 
     // plugins

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -19,6 +20,7 @@ constexpr double kLongestSec =
     1'000'000;  // a damaged header may claim anything, and the playlist grows with it
 constexpr int64_t kSegmentWaitMs = 30'000, kLookEveryMs = 20;
 constexpr const char* kPastTheEnd = "за концом ролика";
+constexpr const char* kClosed = "поток закрыт";
 
 platform::MediaAnswer refusal(int status, std::string text) {
     return {status, "text/plain; charset=utf-8", std::move(text)};
@@ -46,7 +48,7 @@ base::Result<StreamSession> Streams::open(const fs::path& file, const std::strin
         if (auto probe = ffmpeg::probe_media(file)) duration = static_cast<double>(probe->duration_ms) / 1000;
     if (!duration || *duration > kLongestSec) return base::fail("ролик не читается");
     const int height = converter_.uses_video_card() ? 1080 : 720;
-    const StreamSession session{name.substr(name.rfind('-') + 1), file,
+    const StreamSession session{base::random_hex(8), file,
                                 copies_dir() / fmt::format("{}.{}p.hls", name, height), *duration,
                                 playable_picture(file, height)};
     if (auto made = base::make_private_folder(session.folder); !made)
@@ -56,7 +58,6 @@ base::Result<StreamSession> Streams::open(const fs::path& file, const std::strin
     base::log_info("поток для просмотра: {} ({:.0f} мин)", base::path_text(file), *duration / 60);
 
     std::lock_guard lock(mutex_);
-    std::erase_if(sessions_, [&](const StreamSession& older) { return older.sid == session.sid; });
     sessions_.push_back(session);
     if (sessions_.size() > kMostSessions) sessions_.pop_front();
     return session;
@@ -75,7 +76,7 @@ platform::MediaAnswer Streams::serve(std::string_view path) {
     if (parts.size() != 2 || !is_sid(parts[0]) || (!segment && parts[1] != kPlaylist))
         return refusal(404, "нет такого");
     const auto session = find_session(parts[0]);
-    if (!session) return refusal(404, "поток закрыт");
+    if (!session) return refusal(404, kClosed);
     if (!segment) return {200, "application/vnd.apple.mpegurl", session->playlist()};
     if (*segment >= session->segments()) return refusal(404, kPastTheEnd);
     return serve_segment(*session, *segment);
@@ -92,8 +93,31 @@ platform::MediaAnswer Streams::serve_segment(const StreamSession& session, uint3
             if (!comes) return failure(segment, comes.error().text);
             if (!*comes) return refusal(404, kPastTheEnd);
         }
+        // Left meanwhile, and this request may have started the converter anew.
+        if (!find_session(session.sid)) {
+            stop_unwatched(session.folder);
+            return refusal(404, kClosed);
+        }
         if (clock_.millis() > deadline) return failure(segment, "FFmpeg не успел за 30 с");
     }
+}
+
+void Streams::leave(const std::string& sid) {
+    const auto session = find_session(sid);
+    if (!session) return;
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(sessions_, [&](const StreamSession& each) { return each.sid == sid; });
+    }
+    stop_unwatched(session->folder);
+}
+
+void Streams::stop_unwatched(const fs::path& folder) {
+    {
+        std::lock_guard lock(mutex_);
+        if (std::ranges::find(sessions_, folder, &StreamSession::folder) != sessions_.end()) return;
+    }
+    converter_.leave(folder);
 }
 
 }  // namespace video_stream

@@ -18,10 +18,12 @@ public:
 
     base::Result<StreamSession> open(const fs::path& file, const std::string& name);
     platform::MediaAnswer serve(std::string_view path);
+    void leave(const std::string& sid);
 
 private:
     std::optional<StreamSession> find_session(std::string_view sid) const;
     platform::MediaAnswer serve_segment(const StreamSession& session, uint32_t segment);
+    void stop_unwatched(const fs::path& folder);
 
     StreamConverter& converter_;
     const base::Clock& clock_;

@@ -62,6 +62,10 @@ platform::MediaAnswer Playback::serve(std::string_view path) {
     return parts_->streams.serve(path);
 }
 
+void Playback::leave_stream(const std::string& sid) {
+    parts_->streams.leave(sid);
+}
+
 base::Result<Json> Playback::make_preview(const std::string& file) {
     const fs::path source = absolute_path(file);
     auto name = preview_copy_name(source);

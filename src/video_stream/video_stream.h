@@ -25,6 +25,7 @@ public:
     // {copy} when there is a finished one, else {sid, ms}: the playlist is "<sid>/index.m3u8".
     base::Result<base::Json> open_stream(const std::string& file);
     platform::MediaAnswer serve(std::string_view path);  // may wait 30 s for a segment
+    void leave_stream(const std::string& sid);           // lets go of the file
 
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
     // seconds away.

@@ -1,6 +1,6 @@
 // Videos in the real window: one that the web view can't play as it is, and one that is played at once.
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -48,6 +48,39 @@ test('plays as a stream from any place, and as its copy once there is one', asyn
   rmSync(file);
   await app.call('delete_history', { key: file, createdAt: null, withVideo: false });
   assert.deepEqual([copies(), existsSync(strip.path)], [[], false]);
+});
+
+test('who has left a record can take out the disk with its file, and finds his place when he comes back', async (t) => {
+  const home = newHome(t);
+  const [sound, video, film] = ['Голос.mp3', 'Ролик.mp4', UNPLAYABLE.name].map((name) => join(home, name));
+  ffmpeg('-f', 'lavfi', '-i', 'sine=d=60', sound);
+  ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, video);
+  const hours = 10 * 3600;  // the converter would go on for long
+  ffmpeg('-f', 'lavfi', '-i', `color=gray:64x64:0.1:d=${hours}`, ...UNPLAYABLE.options, film);
+  for (const file of [sound, video, film]) addRecord(new Korvel(home), file, file === film ? hours : 60);
+  const app = await Korvel.start(t, { home, settings: {} });
+  const asked = (question, path) => {
+    try {
+      return question(path);
+    } catch {
+      return [];  // it has ended, or is another user's
+    }
+  };
+  const isHeld = (file) => readdirSync('/proc').filter(Number).map((pid) => `/proc/${pid}/fd`)
+    .some((folder) => asked(readdirSync, folder).some((fd) => asked(readlinkSync, `${folder}/${fd}`) === file));
+  const clock = () => app.evaluate(`document.querySelector('.player .tm')?.textContent`);
+  for (const file of [sound, video, film]) {
+    await click(app, 'button.nm', basename(file));
+    await click(app, '.play');
+    await until(async () => !['0:00', undefined].includes(await clock()) && isHeld(file), `${file} to play`, PATIENCE);
+    await click(app, '[aria-label=Главная]');
+    await until(() => !isHeld(file), `${file} to be let go`, PATIENCE);
+    await click(app, 'button.nm', basename(file));
+    assert.notEqual(await clock(), '0:00');
+    await click(app, '[aria-label=Главная]');
+  }
+  const [stream] = readdirSync(app.path('Копии для просмотра'));
+  assert.equal(existsSync(join(app.path('Копии для просмотра'), stream, `seg${hours / 2 - 1}.ts`)), false);
 });
 
 test('sound whose length the web view only guesses plays as a copy, and so does what it refuses', async (t) => {

@@ -83,6 +83,8 @@ test('the player', async (t) => {
   });
 
   await t.test('takes no video for a sound before the web view has told what is in it', async () => {
+    await open('a');
+    await page.evaluate(() => app.player.ensureLoaded());
     const opened = await page.evaluate(() => {
       const { element, state } = app.player;
       const played = app.player.state;

@@ -1,5 +1,7 @@
 #include "video_stream/video_stream.h"
 
+#include <future>
+
 #include "base/channel.h"
 #include "base/disk.h"
 #include "ffmpeg/ffmpeg.h"
@@ -17,6 +19,13 @@ namespace {
 
 class PlaybackTest : public TempHome {
 protected:
+    ~PlaybackTest() override { ::setenv("PATH", old_path_.c_str(), 1); }
+    void replace_converter(const std::string& script) {
+        write(home / "bin/ffmpeg", "#!/bin/sh\n" + script);
+        ::chmod((home / "bin/ffmpeg").c_str(), 0755);
+        fs::create_symlink(*base::find_program("ffprobe"), home / "bin/ffprobe");
+        ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), old_path_).c_str(), 1);
+    }
     std::string open(const fs::path& file) { return playback.open_stream(file).value()["sid"]; }
     fs::path segment(auto& server, const std::string& sid, int number) {
         auto answer = server.serve(fmt::format("{}/seg{}.ts", sid, number));
@@ -42,6 +51,9 @@ protected:
     ManualClock clock;  // no segment is ever late
     base::Channel<std::pair<std::string, Json>> events;
     Playback playback{[this](std::string name, Json payload) { events.send({name, payload}); }};
+
+private:
+    const std::string old_path_ = ::getenv("PATH");
 };
 
 }  // namespace
@@ -100,6 +112,27 @@ TEST_F(PlaybackTest, BroadcastStreamIsTakenUpBetweenItsKeyFrames) {
     }
 }
 
+TEST_F(PlaybackTest, StreamThatWasLeftHoldsItsFileNoLonger) {
+    struct : base::Clock {
+        int64_t millis() const override { return ++looks, 0; }
+        mutable std::atomic<int> looks = 0;
+    } waits;
+    const fs::path file = make_awkward();
+    replace_converter("exec sleep 1000");
+    StreamConverter converter([] { return std::vector<ffmpeg::Encoder>(1); });
+    Streams streams(converter, waits);
+    const std::string left = streams.open(file, "a").value().sid;
+    const std::string watched = streams.open(file, "a").value().sid;
+    // The player's last request waits, and must not start the converter anew.
+    auto answer = std::async(std::launch::async, [&] { return streams.serve(watched + "/seg0.ts").body; });
+    while (waits.looks < 3) base::sleep_ms(1);
+    streams.leave(left);
+    EXPECT_TRUE(converter.folder());
+    streams.leave(watched);
+    EXPECT_EQ(answer.get(), "поток закрыт");
+    EXPECT_FALSE(converter.folder());
+}
+
 TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     const fs::path file = make_awkward();
     EXPECT_THAT(form_of(segment(playback, open(file), 0)), HasSubstr("h264,94,yuv420p"));
@@ -124,14 +157,9 @@ TEST_F(PlaybackTest, AnMp3OnlyGetsATableOfItsPlaces) {
 TEST_F(PlaybackTest, HalfACopyIsNotKeptWhenItsDiskWasPulledOut) {
     const fs::path tape = home / "tape.mp3";
     videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=1", tape});
-    const std::string path = ::getenv("PATH");
-    write(home / "bin/ffmpeg", fmt::format("#!/bin/sh\n{} \"$@\" && case \"$*\" in *'-c:a copy'*) rm {}; "
-                                           "echo 'Input/output error' >&2;; esac",
-                                           base::find_program("ffmpeg")->native(), tape.native()));
-    ::chmod((home / "bin/ffmpeg").c_str(), 0755);
-    fs::create_symlink(*base::find_program("ffprobe"), home / "bin/ffprobe");
-    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
-    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    replace_converter(
+        fmt::format("{} \"$@\" && case \"$*\" in *'-c:a copy'*) rm {}; echo 'Input/output error' >&2;; esac",
+                    base::find_program("ffmpeg")->native(), tape.native()));
     ASSERT_TRUE(playback.make_preview(tape));
     EXPECT_EQ(end_of_copy().first, "preview:error");
     EXPECT_THAT(base::entries_of(copies_dir()), testing::IsEmpty());
@@ -186,8 +214,9 @@ TEST_F(PlaybackTest, ProcessorStandsInForAVideoCardThatFails) {
                                             StreamConverter::usual_encoders().back()};
     });
     Streams streams(converter, clock);
-    EXPECT_THAT(streams.open(make_awkward(), "a-1f").value().picture, testing::HasSubstr("1080"));
-    EXPECT_EQ(streams.serve("1f/seg0.ts").status, 200);
+    const StreamSession session = streams.open(make_awkward(), "a").value();
+    EXPECT_THAT(session.picture, testing::HasSubstr("1080"));
+    EXPECT_EQ(streams.serve(session.sid + "/seg0.ts").status, 200);
     EXPECT_FALSE(converter.uses_video_card());
 }
 

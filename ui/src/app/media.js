@@ -28,7 +28,8 @@ export const media = {
   /** After every drawing. */
   syncPlayer() {
     const row = this.activeJob();
-    this.player.open(row);
+    // Who has left a record can take out its disk.
+    this.player.open(this.playerIsShown() ? row : null);
     // Sound ends with the last control that could stop it.
     const inControl = this.playerHasControl(row);
     if (this._playerInControl && !inControl) this.player.pause();
@@ -36,9 +37,11 @@ export const media = {
     this.loadOwnVideo(row);
   },
 
+  playerFloats() { return this.player.state.floating || !!document.pictureInPictureElement; },
+  playerIsShown() { return this.state.screen === 'job' || this.playerFloats(); },
+
   playerHasControl(row) {
-    if (this.player.state.floating || document.pictureInPictureElement) return true;
-    return this.state.screen === 'job' && !!row && !isRunning(row) && row.status !== 'error';
+    return this.playerFloats() || (this.state.screen === 'job' && !!row && !isRunning(row) && row.status !== 'error');
   },
 
   /** A record with its picture on the screen shows the first frame at once instead of a black box. */

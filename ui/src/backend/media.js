@@ -37,6 +37,9 @@ export const mediaMethods = {
   videoStreamOpen(file) {
     return this.invoke('video_stream_open', { file });
   },
+  videoStreamLeave(sid) {
+    return this.invoke('video_stream_leave', { sid });
+  },
   streamUrl(sid) {
     return `${this.fileUrl('', 'kvvideo').replace(/\/?$/, '/')}${sid}/index.m3u8`;
   },

@@ -31,7 +31,7 @@ export class Converted {
 
   #player;
   #app;
-  #attempt = null;
+  #attempt = null; // { sid } of its stream
   #stream = null; // { fallBack, hls }; without `hls` the web view plays the playlist itself
 
   constructor(player, app) {
@@ -43,10 +43,16 @@ export class Converted {
 
   /** Whatever is still to come is no longer wanted. */
   cancel({ keepCopyOf } = {}) {
+    this.#leave(this.#attempt);
     this.#attempt = null;
     if (this.copyOf === keepCopyOf) return;
     this.copyOf = '';
     this.#player.update({ previewPct: null });
+  }
+
+  /** Its converter holds the file. */
+  #leave(attempt) {
+    if (attempt?.sid) this.#app.backend.videoStreamLeave(attempt.sid);
   }
 
   /** The file shows no picture. A stream or a copy that shows none either has no stand-in. */
@@ -75,7 +81,11 @@ export class Converted {
     player.update({ pictureMissing: false, isCopy: true });
     try {
       const { sid, copy } = await backend.videoStreamOpen(path);
-      if (!isCurrent()) return;
+      attempt.sid = sid;
+      if (!isCurrent()) {
+        this.#leave(attempt);
+        return;
+      }
       if (copy) await this.#playCopy(copy, isCurrent);
       else await this.#playStream(backend.streamUrl(sid), isCurrent, fallBack);
     } catch {
