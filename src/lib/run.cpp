@@ -117,7 +117,7 @@ ui_close::Services close_services(App& app) {
 
 std::optional<std::string> what_goes_before_exports(App& app) {
     if (app.calls.is_recording()) return "идёт запись";
-    if (app.jobs.queue.is_busy() || base::background_paused()) return "идёт распознавание";
+    if (app.jobs.queue.is_working() || base::background_paused()) return "идёт распознавание";
     return std::nullopt;
 }
 

@@ -7,7 +7,9 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "pipeline/events.h"
 #include "pipeline/pipeline.h"
+#include "record_files/record_files.h"
 #include "shell/shell.h"
 
 namespace pipeline {
@@ -16,6 +18,7 @@ namespace {
 
 constexpr int64_t kStillMs = 5000, kForgottenMs = 60'000;  // without a change; open all the same
 constexpr int64_t kLongAgoMs = 15 * 60'000;
+constexpr int64_t kLookEveryMs = 250;
 
 // By the clock of its disk, which may be some minutes off.
 int64_t age_ms(const base::FileStamp& stamp) {
@@ -46,14 +49,21 @@ bool is_whole(AppState& state, const std::filesystem::path& file) {
     return still >= kStillMs && (!written || std::max(still, age_ms(*stamp)) >= kForgottenMs);
 }
 
-void wait_until_written(AppState& state, const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell) {
+bool is_unfinished(AppState& state, const std::filesystem::path& file) {
     const auto first = base::file_stamp(file);
-    for (bool told = false; base::is_regular_file(file) && !is_whole(state, file);) {
-        if (!told && (is_being_written(file).value_or(false) || base::file_stamp(file) != first))
-            tell(), told = true;
-        if (cancel.wait_for(std::chrono::milliseconds(250))) return;
+    while (state.queue.holds(file) && base::is_regular_file(file) && !is_whole(state, file)) {
+        if (is_being_written(file).value_or(false) || base::file_stamp(file) != first) return true;
+        base::sleep_ms(kLookEveryMs);
     }
+    return false;
+}
+
+void wait_until_written(AppState& state, const std::string& file, const std::string& record) {
+    const auto was_deleted = [&] { return !record.empty() && !record_files::is_there(record); };
+    while (state.queue.holds(file) && base::is_regular_file(file) && !is_whole(state, file) &&
+           !was_deleted() && !shell::EXITING)
+        base::sleep_ms(kLookEveryMs);
+    if (was_deleted() && !cancel_job(state, file).empty()) Events(state, file).send("job:cancelled");
 }
 
 bool is_disk_there(const std::filesystem::path& file) {

@@ -1,11 +1,8 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <optional>
-
-#include "base/threads.h"
-#include "base/time.h"
+#include <string>
 
 // Files that somebody still copies, downloads or records.
 namespace pipeline {
@@ -18,10 +15,11 @@ std::optional<bool> is_being_written(const std::filesystem::path& file);
 // Where that can't be told, what hasn't changed for a while since the first look at it.
 bool is_whole(AppState& state, const std::filesystem::path& file);
 
-// Returns when the file is whole, gone, or the wait was called off. `tell` is called once if somebody
-// still writes it.
-void wait_until_written(AppState& state, const std::filesystem::path& file, const base::CancelFlag& cancel,
-                        const std::function<void()>& tell);
+// Whether somebody writes the file, which takes some seconds where only its changes tell that.
+bool is_unfinished(AppState& state, const std::filesystem::path& file);
+
+// For a job of the queue that was set aside. Who deletes the file's record meanwhile doesn't want it back.
+void wait_until_written(AppState& state, const std::string& file, const std::string& record);
 
 // After a login, disks are mounted a while later than programs start, or when the user wants them. Their
 // folder is missing until then, or empty.

@@ -27,7 +27,7 @@ namespace {
 base::Json row_of(const QueuedJob& job) {
     base::Json row = {{"key", job.path}, {"name", display_name(job.path)}};
     if (job.batch) row["batch"] = *job.batch;
-    if (job.awaits_disk) row["awaits_disk"] = true;
+    if (job.awaits != Awaits::turn) row["awaits"] = job.awaits == Awaits::disk ? "disk" : "whole_file";
     return row;
 }
 
@@ -252,7 +252,8 @@ void resume_jobs_at_start(AppState& state) {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
             job.source = "resume";
             if (!base::disk_answers(job.path) || !is_disk_there(job.path))
-                state.queue.set_aside(job.path, [path = job.path] { wait_for_disk(path); });
+                state.queue.set_aside(fs::path(job.path).parent_path(), Awaits::disk,
+                                      [path = job.path] { wait_for_disk(path); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
             else if (!has_begun && !job.may_replace && hold_if_needed(state, job.path, job.action))
                 continue;

@@ -12,7 +12,6 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
-#include "pipeline/arriving.h"
 #include "pipeline/call_speakers.h"
 #include "pipeline/compress.h"
 #include "pipeline/recognise.h"
@@ -71,7 +70,7 @@ public:
 
     base::Result<base::Json> run() {
         if (auto found = find_record(); !found) return base::pass(found);
-        tell_start();
+        events_.send("job:start", {{"name", display_name(queued_.path)}});
         if (auto usable = look_at_file(); !usable) return base::pass(usable);
         events_.send("job:mode", {{"mode", !plan_.compress   ? "transcribe"
                                            : plan_.recognise ? "both"
@@ -88,16 +87,7 @@ public:
     }
 
 private:
-    void tell_start() const { events_.send("job:start", {{"name", display_name(queued_.path)}}); }
-
-    // Only a whole file tells which is its own.
     base::Result<> find_record() {
-        wait_until_written(state_, queued_.path, cancel_, [&] {
-            if (record_.empty()) tell_start();  // else it would show in the line of what was there before
-            events_.log(fmt::format("«{}» ещё записывается — жду, пока файл будет целым",
-                                    display_name(queued_.path)));
-        });
-        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
         if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
         std::string record = record_files::record_id(queued_.path);
         if (was_deleted() || needs_answer(state_, queued_, plan_)) return base::fail_cancelled();

@@ -25,7 +25,7 @@ size_t JobQueue::add(std::vector<QueuedJob> jobs, std::optional<int64_t> batch) 
     for (QueuedJob& job : fresh) {
         if (fresh.size() > 1) job.batch = batch;
         job.number = ++last_number_;
-        job.awaits_disk = is_set_aside_locked(job);
+        job.awaits = awaited_locked(job);
         announce_(job);
         waiting_.push_back(std::move(job));
     }
@@ -56,20 +56,26 @@ bool JobQueue::holds(const std::string& path) const {
     return holds_locked(path);
 }
 
-bool JobQueue::is_busy() const {
+bool JobQueue::is_working() const {
     std::lock_guard lock(mutex_);
     return next_locked() || (running_ && !running_->cancel.is_set());
 }
 
-void JobQueue::set_aside(const std::filesystem::path& file, const std::function<void()>& wait) {
-    const std::filesystem::path folder = file.parent_path();
+bool JobQueue::is_busy() const {
     std::lock_guard lock(mutex_);
-    if (!set_aside_.insert(folder).second) return;
+    return (running_ && !running_->cancel.is_set()) ||
+           std::ranges::any_of(waiting_, [](const QueuedJob& job) { return job.awaits != Awaits::disk; });
+}
+
+void JobQueue::set_aside(const std::filesystem::path& place, Awaits awaits,
+                         const std::function<void()>& wait) {
+    std::lock_guard lock(mutex_);
+    if (!set_aside_.emplace(place, awaits).second) return;
     tell_who_waits_locked();
-    base::run_on_pool([this, folder, wait] {
+    base::run_on_pool([this, place, wait] {
         base::run_guarded("kv-pool", wait);
         std::lock_guard lock(mutex_);
-        set_aside_.erase(folder);
+        set_aside_.erase(place);
         tell_who_waits_locked();
         changed_.notify_all();
     });
@@ -77,17 +83,20 @@ void JobQueue::set_aside(const std::filesystem::path& file, const std::function<
 
 void JobQueue::tell_who_waits_locked() {
     for (QueuedJob& job : waiting_) {
-        const bool waits = is_set_aside_locked(job);
-        if (std::exchange(job.awaits_disk, waits) != waits) announce_(job);
+        const Awaits awaits = awaited_locked(job);
+        if (std::exchange(job.awaits, awaits) != awaits) announce_(job);
     }
 }
 
-bool JobQueue::is_set_aside_locked(const QueuedJob& job) const {
-    return set_aside_.contains(std::filesystem::path(job.path).parent_path());
+Awaits JobQueue::awaited_locked(const QueuedJob& job) const {
+    const std::filesystem::path file = job.path;
+    for (const std::filesystem::path& place : {file.parent_path(), file})
+        if (auto found = set_aside_.find(place); found != set_aside_.end()) return found->second;
+    return Awaits::turn;
 }
 
 const QueuedJob* JobQueue::next_locked() const {
-    auto next = std::ranges::find(waiting_, false, &QueuedJob::awaits_disk);
+    auto next = std::ranges::find(waiting_, Awaits::turn, &QueuedJob::awaits);
     return next == waiting_.end() ? nullptr : &*next;
 }
 

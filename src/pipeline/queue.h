@@ -6,10 +6,10 @@
 #include <deque>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -17,6 +17,9 @@
 #include "base/time.h"
 
 namespace pipeline {
+
+// What a job of the queue waits for.
+enum class Awaits { turn, disk, whole_file };
 
 // A media file that waits for its turn.
 struct QueuedJob {
@@ -31,14 +34,14 @@ struct QueuedJob {
     std::string source;            // as the page is told; "" when it knows
     bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue, as is this:
-    bool awaits_disk = false;
+    Awaits awaits = Awaits::turn;
 };
 
 // The files that wait and the one that is worked on. From any thread; waits for no disk.
 class JobQueue {
 public:
-    // Announces each job before any later event about it can come, and again when it begins or ends to wait
-    // for its disk.
+    // Announces each job before any later event about it can come, and again when it waits for something
+    // else.
     explicit JobQueue(std::function<void(const QueuedJob&)> announce) : announce_(std::move(announce)) {}
 
     // Appends the jobs whose files neither wait nor run, and answers how many. Several get the batch stamp.
@@ -48,11 +51,11 @@ public:
     // taken.
     using Reservation = std::shared_ptr<const base::CancelFlag>;
     Reservation reserve(const std::string& path);
-    // Something waits that can begin, or runs and wasn't called off.
-    bool is_busy() const;
+    bool is_working() const;  // something runs and wasn't called off, or can begin
+    bool is_busy() const;     // or begins soon, when its file is whole
 
-    // The jobs of the file's folder can't begin before the wait for its disk has ended, on a thread apart.
-    void set_aside(const std::filesystem::path& file, const std::function<void()>& wait);
+    // This file's job, or those of this folder, can't begin before the wait has ended, on a thread apart.
+    void set_aside(const std::filesystem::path& place, Awaits awaits, const std::function<void()>& wait);
 
     struct Snapshot {
         std::optional<QueuedJob> running;
@@ -84,7 +87,7 @@ private:
         base::CancelFlag cancel;
     };
     bool holds_locked(const std::string& path) const;
-    bool is_set_aside_locked(const QueuedJob& job) const;
+    Awaits awaited_locked(const QueuedJob& job) const;
     void tell_who_waits_locked();
     const QueuedJob* next_locked() const;  // null: none can begin
 
@@ -94,7 +97,7 @@ private:
     std::deque<QueuedJob> waiting_;
     std::optional<Running> running_;
     std::vector<Running> reserved_;
-    std::set<std::filesystem::path> set_aside_;
+    std::map<std::filesystem::path, Awaits> set_aside_;
     uint64_t last_number_ = 0;
 };
 

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "config/config.h"
 #include "models/models.h"
+#include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
 #include "pipeline/journal.h"
@@ -97,15 +98,32 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::R
     shell::play_ui_sound_if_on(shell::UiSound::done);
 }
 
+// True: the job can't begin yet. Others go first.
+bool must_wait(AppState& state, const QueuedJob& job) {
+    const std::string& file = job.path;
+    const Events events(state, file);
+    if (!base::disk_answers(file)) {
+        base::log_info("задача: диск не отвечает, сначала другие — {}", file);
+        state.queue.set_aside(fs::path(file).parent_path(), Awaits::disk,
+                              [file] { (void)base::disk_answers(file, std::chrono::years(1)); });
+        events.log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(file)));
+        return true;
+    }
+    if (is_unfinished(state, file)) {
+        base::log_info("задача: файл ещё записывается, сначала другие — {}", file);
+        state.queue.set_aside(file, Awaits::whole_file,
+                              [&state, file, record = record_files::record_id(file)] {
+                                  wait_until_written(state, file, record);
+                              });
+        events.log(fmt::format("«{}» ещё записывается — начну, когда файл будет целым", display_name(file)));
+        return true;
+    }
+    return false;
+}
+
 void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
-    if (!base::disk_answers(job.path)) {
-        base::log_info("задача: диск не отвечает, сначала другие — {}", job.path);
-        state.queue.set_aside(job.path,
-                              [path = job.path] { (void)base::disk_answers(path, std::chrono::years(1)); });
-        return Events(state, job.path)
-            .log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(job.path)));
-    }
+    if (must_wait(state, job)) return;
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     Plan plan = plan_of(job.action, config::load());
     if (!has_components(state, job, plan)) return;

@@ -477,7 +477,6 @@ test('files that are not what they seem', async (t) => {
   await copying.write(whole, 0, whole.length / 2);
   await app.call('enqueue_paths', { paths: [copy] });
   await app.event('job:log', ({ key, message }) => key === copy && /ещё записывается/.test(message));
-  assert.ok(app.seen().some(({ event, payload }) => event === 'job:start' && payload.key === copy), 'nothing else is in work');
   await app.launch([copy]).exit;
   await until(async () => (await app.windows()).includes('main'), 'the window with the file in work');
   await copying.write(whole, whole.length / 2);

@@ -381,7 +381,7 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     const auto is_listed = [&](const std::string& path) { return read(data / "queue.json").contains(path); };
     const auto has_disk = std::make_shared<std::atomic<bool>>(false);
     state.emit = [=](const std::string& event, const base::Json& payload) {
-        if (event == "job:queued" && payload["key"] == away) *has_disk = !payload.contains("awaits_disk");
+        if (event == "job:queued" && payload["key"] == away) *has_disk = !payload.contains("awaits");
     };
     resume_jobs_at_start(state);
     resume_compressions_at_start(state);
@@ -394,7 +394,7 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     EXPECT_FALSE(is_listed(broken));
 
     EXPECT_TRUE(state.queue.holds(away));
-    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits_disk", false), true);
+    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits", ""), "disk");
     EXPECT_TRUE(base::disk_answers(away)) << "a record whose file has gone from there is looked for";
     EXPECT_FALSE(*has_disk);
     write(away, "no film");

@@ -675,6 +675,32 @@ TEST_F(VoicesTest, ARecordThatIsDeletedWhileItsFileIsCopiedDoesNotComeBack) {
     EXPECT_EQ(event("job:cancelled")["key"], file);
 }
 
+TEST_F(VoicesTest, AFileThatIsStillWrittenWaitsWhileOthersGoFirst) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string half = home / "a.wav", whole = home / "b.wav", list = data / "queue.json",
+                      sound = read(kSpeech);
+    std::ofstream download(half, std::ios::binary);
+    download << sound.substr(0, 1000) << std::flush;
+    write(whole, sound);
+    ASSERT_TRUE(enqueue_paths(state, {half, whole}));
+    EXPECT_EQ(event("job:done")["key"], whole);
+    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits", ""), "whole_file");
+    ASSERT_TRUE(eventually([&] { return !state.queue.is_working(); }));
+    EXPECT_TRUE(state.queue.is_busy()) << "an update would break the wait off";
+
+    const std::string at_the_end = read(list);
+    EXPECT_EQ(cancel_job(state, half), "queued");
+    EXPECT_FALSE(state.queue.is_busy());
+    write(list, at_the_end);
+    AppState& next = *new AppState(state.emit);
+    resume_jobs_at_start(next);
+    ASSERT_TRUE(
+        eventually([&] { return queue_snapshot(next)["pending"][0].value("awaits", "") == "whole_file"; }));
+    download << sound.substr(1000);
+    download.close();
+    EXPECT_EQ(event("job:done")["key"], half);
+}
+
 TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOthers) {
     write(data / "config.json", R"({"switches": {"diarization": false}})");
     const std::string far = home / "far/a.wav", near = home / "near/b.wav", list = data / "queue.json";
@@ -690,7 +716,7 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     ASSERT_TRUE(enqueue_paths(own, {far, near}));
     EXPECT_EQ(event("job:done")["key"], near);
     EXPECT_THAT(read(list), testing::HasSubstr(far));
-    EXPECT_EQ(queue_snapshot(own)["pending"][0].value("awaits_disk", false), true);
+    EXPECT_EQ(queue_snapshot(own)["pending"][0].value("awaits", ""), "disk");
     disk.reset();
     EXPECT_EQ(event("job:done")["key"], far);
 }
@@ -700,12 +726,12 @@ TEST_F(VoicesTest, AWaitingFileIsForWhatItWasGivenForLast) {
     const std::string first = home / "a.wav", second = home / "b.wav";
     for (const std::string& file : {first, second}) write(file, read(kSpeech));
     state.unfinished.add_outside({.path = second, .action = "compress_720", .batch = {}});
-    std::ofstream copying(first, std::ios::app);  // the queue waits for the end of that
-    ASSERT_TRUE(enqueue_paths(state, {first, second}));
-    ASSERT_NE(event("job:log"), Json());
-    write(data / "config.json", R"({"switches": {"transcription": false, "compression": true}})");
-    copying.close();
-    for (const std::string& file : {first, second}) EXPECT_EQ(event("job:done")["key"], file);
+    {
+        const std::ofstream copying(first, std::ios::app), too(second, std::ios::app);  // they wait for that
+        ASSERT_TRUE(enqueue_paths(state, {first, second}));
+        write(data / "config.json", R"({"switches": {"transcription": false, "compression": true}})");
+    }
+    for (int done = 0; done < 2; ++done) ASSERT_NE(event("job:done"), Json());
 }
 
 TEST_F(VoicesTest, AFileThatWentWhileTheProgramWasAwayIsToldToTheNextPage) {

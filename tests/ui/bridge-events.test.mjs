@@ -418,11 +418,12 @@ test('who opens the window while files are in work is taken only to what he adds
   assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
 }));
 
-test('files that wait for their disk hide none of those that are given meanwhile', () => withPage({
-  queue_snapshot: { pending: ['1', '2', '3'].map((name) => ({ key: `/m/${name}`, name, awaits_disk: true })) },
+test('files that wait for their disk or their end hide none of those that are given meanwhile', () => withPage({
+  queue_snapshot: { pending: ['disk', 'disk', 'whole_file'].map((awaits, i) => ({ key: `/m/${i}`, name: `${i}`, awaits })) },
 }, async ({ page, emit, state }) => {
   await page.waitForFunction(() => window.app.state.jobs.length === 3);
   assert.equal(await page.evaluate(() => app.vals.activeJobsCount), 0, 'the background would stand still for days');
+  assert.match((await page.locator('.listcard .hrow').allTextContents()).join(), /Ждёт диска.*Ждёт диска.*Ещё записывается/s);
   for (const name of ['a.wav', 'b.wav']) {
     const key = `/m/${name}`;
     await emit(['job:queued', { key, name }], ['job:start', { key, name }]);

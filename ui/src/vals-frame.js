@@ -172,7 +172,7 @@ export function frameVals(app) {
     screenClass: SCREEN_CLASSES[screen] || 'screen center',
     isJob: screen === 'job',
     nativeWindowButtons: NATIVE_TITLEBAR,
-    activeJobsCount: state.jobs.filter((row) => isRunning(row) && !row.awaitsDisk).length,
+    activeJobsCount: state.jobs.filter((row) => isRunning(row) && !row.awaits).length,
     appVersionLabel: state.appVersion ? `v${state.appVersion}` : IS_NATIVE ? '' : 'v0.9.1',
     showUpdateBtn: state.updateStage === 'ready',
     callsHeaderApp: joined(state.callsPaused && 'Пауза', state.callsApp !== 'Созвон' && state.callsApp),

@@ -109,7 +109,7 @@ export function homeVals(app) {
   const { state } = app;
   const components = componentVals(app, state);
   const live = (job) => isRunning(job) || job.status === 'recording';
-  const waits = (job) => (job.status === 'queued') + !!job.awaitsDisk;
+  const waits = (job) => (job.status === 'queued') + !!job.awaits;
   const now = state.jobs.filter(live).sort((a, b) => waits(a) - waits(b) || (a.createdAt || 0) - (b.createdAt || 0));
   const recent = state.jobs.filter((job) => !live(job)).sort((a, b) => touchedAt(b) - touchedAt(a));
   return {

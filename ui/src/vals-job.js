@@ -154,9 +154,14 @@ function playerVals(app, job, { lines, hasText }) {
 
 // ---- work in progress ------------------------------------------------------------------------
 
+const WAIT_NOTES = {
+  disk: 'Файла нет на месте. Начнём сами, когда появится его диск.',
+  whole_file: 'Другая программа ещё записывает файл. Начнём сами, когда он будет готов.',
+};
+
 function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable }) {
   if (job.status === 'queued') {
-    return job.awaitsDisk ? 'Файла нет на месте. Начнём сами, когда появится его диск.' : 'Начнём сами, когда дойдёт очередь.';
+    return WAIT_NOTES[job.awaits] || 'Начнём сами, когда дойдёт очередь.';
   }
   if (job.status === 'cancelling') return 'Останавливаем работу.';
   if (job.backendStage === 'download') return 'Расшифровка начнётся сама.';

@@ -12,6 +12,8 @@ const PHASES = {
 };
 const MODES = { transcribe: 'Перевод в текст', compress: 'Сжатие', both: 'Перевод в текст · Сжатие' };
 
+const AWAITS = { disk: 'Ждёт диска', whole_file: 'Ещё записывается' };
+
 const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
 
 /** What a running job does now and how far it is, in percent. */
@@ -71,7 +73,7 @@ export const historyLines = {
       [isRecording, () => `${this.state.callsPaused ? 'Пауза' : 'Запись'} · ${mmss0(this.state.callsElapsed)}`],
       [isError, () => (waitsForModels(row) ? 'Ждёт модели' : 'Ошибка')],
       [row.status === 'cancelling', () => 'Отмена…'],
-      [row.status === 'queued', () => (row.awaitsDisk ? 'Ждёт диска' : 'В очереди')],
+      [row.status === 'queued', () => AWAITS[row.awaits] || 'В очереди'],
       [isProcessing, () => (row.unmeasured ? row.stageLabel : `${phase} · ${Math.round(pct)}%`)],
       [isVideoPending, () => 'Собираю ролик…'],
       [row.textPending, () => (row.speakerCount ? 'Расшифрована не вся' : 'Ждёт расшифровки')],

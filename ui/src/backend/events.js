@@ -20,9 +20,9 @@ const percent = (share) => (share || 0) * 100;
 // ---- jobs ----------------------------------------------------------------------------------
 
 const jobEvents = {
-  'job:queued'({ key, name, source, batch, awaits_disk: awaitsDisk }) {
+  'job:queued'({ key, name, source, batch, awaits }) {
     this.upsertJob(key, name, {
-      status: 'queued', awaitsDisk, queuedFrom: source || null, ...(batch && { batchId: batch }),
+      status: 'queued', awaits, queuedFrom: source || null, ...(batch && { batchId: batch }),
     }, 'queued');
   },
   'job:start'({ key, name }) {

@@ -398,7 +398,7 @@ export const newestPerSource = (rows) => {
 const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
 // What a row has of its run and not of its record: while it waits, since it began, and once words came.
-const WAITING = ['status', 'progress', 'queuedFrom', 'awaitsDisk', 'batchId', 'countWaits'];
+const WAITING = ['status', 'progress', 'queuedFrom', 'awaits', 'batchId', 'countWaits'];
 const BEGUN = [...WAITING, 'stage', 'mode', 'model', 'backendStage', 'stageLabel', 'unmeasured', 'compressPct', 'onlySpeakers'];
 const TEXT = ['transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
 

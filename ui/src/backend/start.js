@@ -59,7 +59,7 @@ export const startMethods = {
         this.upsertJob(key, name, { ...patch, queuedFrom: 'resume', ...(batch && { batchId: batch }) }, 'queued');
       };
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
-      (pending || []).forEach((job) => add(job, { status: 'queued', awaitsDisk: job.awaits_disk }));
+      (pending || []).forEach((job) => add(job, { status: 'queued', awaits: job.awaits }));
       (held || []).forEach((file) => this.onHeld(file));
       if (waiting) this.quietly('enqueue_paths', { paths: waiting, again: true });  // the models may have come while there was no page
     } catch {
