@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "pipeline/events.h"
 #include "pipeline/pipeline.h"
+#include "platform/volumes.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -64,6 +65,11 @@ void wait_until_written(AppState& state, const std::string& file, const std::str
            !was_deleted() && !shell::EXITING)
         base::sleep_ms(kLookEveryMs);
     if (was_deleted() && !cancel_job(state, file).empty()) Events(state, file).send("job:cancelled");
+}
+
+bool is_unplugged(const QueuedJob& job) {
+    return !job.disk.empty() && !base::is_regular_file(job.path) &&
+           platform::mount_point(job.disk) != job.disk;
 }
 
 bool is_disk_there(const std::filesystem::path& file) {

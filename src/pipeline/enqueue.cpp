@@ -16,6 +16,7 @@
 #include "pipeline/record.h"
 #include "pipeline/recordings.h"
 #include "pipeline/worker.h"
+#include "platform/volumes.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 
@@ -37,11 +38,19 @@ void announce(const AppState& state, const QueuedJob& job) {
     state.emit("job:queued", std::move(payload));
 }
 
-bool queue_job(AppState& state, QueuedJob job) {  // false when the file is in work already
-    if (state.queue.add({std::move(job)}) == 0) return false;
+// How many weren't in work already. Several get the batch stamp.
+size_t queue_jobs(AppState& state, std::vector<QueuedJob> jobs, std::optional<int64_t> batch = {}) {
+    for (QueuedJob& job : jobs)
+        if (base::disk_answers(job.path) && base::is_regular_file(job.path))
+            job.disk = platform::mount_point(fs::path(job.path).parent_path());
+    const size_t added = state.queue.add(std::move(jobs), batch);
     state.unfinished.save(state.queue);
-    ensure_job_worker(state);
-    return true;
+    if (added > 0) ensure_job_worker(state);
+    return added;
+}
+
+bool queue_job(AppState& state, QueuedJob job) {
+    return queue_jobs(state, {std::move(job)}) > 0;
 }
 
 // What the user gave himself. The others' files are looked for anew at every start.
@@ -229,9 +238,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     }
     const size_t usable = jobs.size();
     for (const std::string& path : paths) state.unfinished.drop_outside(path);
-    const size_t added = state.queue.add(std::move(jobs), base::unix_millis());
-    state.unfinished.save(state.queue);
-    if (added > 0) ensure_job_worker(state);
+    const size_t added = queue_jobs(state, std::move(jobs), base::unix_millis());
     if (any_folder) return base::fail(kIsFolder);
     if (added == 0 && !any_held) return base::fail_text(refusal_of_all(refused, usable));
     return refused.empty() ? base::Result<>() : base::fail_text(refusal_of_some(refused));
@@ -251,7 +258,7 @@ void resume_jobs_at_start(AppState& state) {
         } else {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
             job.source = "resume";
-            if (!base::disk_answers(job.path) || !is_disk_there(job.path))
+            if (!base::disk_answers(job.path) || !is_disk_there(job.path) || is_unplugged(job))
                 state.queue.set_aside(fs::path(job.path).parent_path(), Awaits::disk,
                                       [path = job.path] { wait_for_disk(path); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.

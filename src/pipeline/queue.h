@@ -32,6 +32,7 @@ struct QueuedJob {
     int64_t begun = 0;             // how often, the program's earlier runs included
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
     std::string source;            // as the page is told; "" when it knows
+    std::string disk;              // where that of the file was mounted; "" when it wasn't there
     bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue, as is this:
     Awaits awaits = Awaits::turn;

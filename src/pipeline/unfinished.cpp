@@ -22,6 +22,7 @@ base::Json to_json(const QueuedJob& job) {
     if (job.action) entry["action"] = *job.action;
     if (job.batch) entry["batch"] = *job.batch;
     if (job.may_replace) entry["may_replace"] = true;
+    if (!job.disk.empty()) entry["disk"] = job.disk;
     return entry;
 }
 
@@ -30,7 +31,8 @@ QueuedJob from_json(const base::Json& entry) {
                   .action = {},
                   .batch = {},
                   .may_replace = base::json_bool(entry, "may_replace"),
-                  .begun = base::json_int(entry, "begun")};
+                  .begun = base::json_int(entry, "begun"),
+                  .disk = base::json_string(entry, "disk")};
     if (entry.contains("action")) job.action = base::json_string(entry, "action");
     if (entry.contains("batch")) job.batch = base::json_int(entry, "batch");
     return job;

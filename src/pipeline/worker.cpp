@@ -109,6 +109,13 @@ bool must_wait(AppState& state, const QueuedJob& job) {
         events.log(fmt::format("«{}»: диск не отвечает — начну, когда ответит", display_name(file)));
         return true;
     }
+    if (is_unplugged(job)) {
+        base::log_info("задача: диск отключён, сначала другие — {}", file);
+        state.queue.set_aside(fs::path(file).parent_path(), Awaits::disk, [job] {
+            while (is_unplugged(job) && !shell::EXITING) base::sleep_ms(500);
+        });
+        return true;
+    }
     if (is_unfinished(state, file)) {
         base::log_info("задача: файл ещё записывается, сначала другие — {}", file);
         state.queue.set_aside(file, Awaits::whole_file,

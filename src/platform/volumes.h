@@ -14,6 +14,7 @@ namespace platform {
 std::optional<uint64_t> free_bytes(const std::filesystem::path& path);  // that this user may take
 // How large a file may be there; nothing where no video reaches the limit.
 std::optional<uint64_t> largest_file(const std::filesystem::path& path);
+std::filesystem::path mount_point(const std::filesystem::path& path);
 // Its label, else the name of the folder where it is mounted; nothing for a system volume without a label.
 std::optional<std::string> volume_name(const std::filesystem::path& path);
 // For "на диске {}": «Данные», or "с системой".

@@ -11,6 +11,7 @@
 #include "pipeline/pipeline.h"
 #include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
+#include "platform/volumes.h"
 #include "store/store.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
@@ -718,6 +719,37 @@ TEST_F(VoicesTest, AFileWhoseDiskDoesNotAnswerIsWrittenDownAndStandsBehindAllOth
     EXPECT_THAT(read(list), testing::HasSubstr(far));
     EXPECT_EQ(queue_snapshot(own)["pending"][0].value("awaits", ""), "disk");
     disk.reset();
+    EXPECT_EQ(event("job:done")["key"], far);
+}
+
+TEST_F(VoicesTest, AFileWhoseDiskIsUnpluggedWaitsForItAndADeletedOneDoesNot) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string far = home / "stick/a.wav", near = home / "b.wav", gone = home / "c.wav",
+                      list = data / "queue.json";
+    write(home / "stick/notes.txt", "what lay there before the stick was mounted over it");
+    for (const std::string& file : {near, gone}) write(file, read(kSpeech));
+    state.emit = [&, events = events](const std::string& name, const Json& payload) {
+        if (name == "job:start" && payload["key"] == near) {
+            EXPECT_EQ(state.queue.snapshot().running->disk, platform::mount_point(home));
+            std::filesystem::remove(gone);
+        }
+        events->send({name, payload});
+    };
+    state.queue.add({{.path = far, .action = "transcribe", .batch = {}, .disk = home / "stick"}});
+    ASSERT_TRUE(enqueue_paths(state, {near, gone}));
+    EXPECT_EQ(event("job:done")["key"], near);
+    EXPECT_EQ(event("job:error")["key"], gone);
+    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits", ""), "disk");
+
+    const std::string at_the_end = read(list);
+    cancel_job(state, far);
+    write(list, at_the_end);
+    AppState& next = *new AppState([events = events](const std::string& name, const Json& payload) {
+        events->send({name, payload});
+    });
+    resume_jobs_at_start(next);
+    ASSERT_TRUE(eventually([&] { return queue_snapshot(next)["pending"][0].value("awaits", "") == "disk"; }));
+    write(far, read(kSpeech));
     EXPECT_EQ(event("job:done")["key"], far);
 }
 

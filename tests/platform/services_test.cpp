@@ -83,6 +83,7 @@ TEST(Volumes, AreFoundAlsoForFoldersThatAreStillToBeMade) {
     EXPECT_EQ(platform::free_bytes("/proc/not/yet"), 0u);
     EXPECT_EQ(platform::largest_file("/proc/not/yet"), std::nullopt);
     EXPECT_EQ(platform::volume_name("/proc/sys/not/yet"), "proc");
+    EXPECT_EQ(platform::mount_point("/proc/sys/not/yet"), "/proc");
 }
 
 TEST(Volumes, FoldersAreThoseThatTheDesktopNames) {

@@ -80,13 +80,18 @@ std::optional<uint64_t> largest_file(const fs::path& path) {
     return std::numeric_limits<uint32_t>::max();
 }
 
-std::optional<std::string> volume_name(const fs::path& path) {
+fs::path mount_point(const fs::path& path) {
     fs::path mount = nearest_existing(path);
-    if (mount.empty()) return std::nullopt;
-    dev_t device = stat_of(mount).st_dev;
-    if (auto label = label_of(device)) return label;
+    const dev_t device = stat_of(mount).st_dev;
     while (mount.has_relative_path() && stat_of(mount.parent_path()).st_dev == device)
         mount = mount.parent_path();
+    return mount;
+}
+
+std::optional<std::string> volume_name(const fs::path& path) {
+    const fs::path mount = mount_point(path);
+    if (mount.empty()) return std::nullopt;
+    if (auto label = label_of(stat_of(mount).st_dev)) return label;
     return mount.has_relative_path() ? std::optional(base::file_name(mount)) : std::nullopt;
 }
 
