@@ -114,7 +114,7 @@ TEST_F(PlaybackTest, BroadcastStreamIsTakenUpBetweenItsKeyFrames) {
 
 TEST_F(PlaybackTest, StreamThatWasLeftHoldsItsFileNoLonger) {
     struct : base::Clock {
-        int64_t millis() const override { return ++looks, 0; }
+        int64_t millis() const override { return 10 * ++looks; }
         mutable std::atomic<int> looks = 0;
     } waits;
     const fs::path file = make_awkward();
