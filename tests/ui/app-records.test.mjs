@@ -89,7 +89,7 @@ test('an edit of a job without a record waits for the record', () => withPage(
       fake.emit('job:queued', { key: '/m/b.mp4', name: 'b.mp4' });
       fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
     });
-    await page.waitForFunction(() => app.state.activeJobId === '/m/b.mp4');
+    await page.waitForFunction(() => app.activeJob()?.file === '/m/b.mp4');
     await page.evaluate(() => {
       fake.emit('job:words', { key: '/m/b.mp4', pct: 0.5, words: [{ text: 'раз', start: 0 }] });
       app.setNumSpeakers(3);

@@ -20,19 +20,20 @@ async function withPage(replies, work) {
     }
   }, events);
   const state = (...fields) => page.evaluate((names) => names.map((name) => window.app.state[name] ?? null), fields);
+  const shown = () => page.evaluate(() => [window.app.state.screen, window.app.activeJob()?.file]);
   const named = (name) => page.evaluate((wanted) => window.fake.named(wanted), name);
   const toasts = () => page.evaluate(() => window.app.state.toasts.map((toast) => toast.text));
   try {
     await page.waitForFunction(() => window.fake.named('onboarding_status').length);
     await page.evaluate(() => window.app.stateApplied());
-    await work({ page, emit, state, named, toasts });
+    await work({ page, emit, state, shown, named, toasts });
     assert.deepEqual(tools.problems, []);
   } finally {
     await tools.close();
   }
 }
 
-test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, named, toasts }) => {
+test('from the drop to the finished record', () => withPage({}, async ({ page, emit, state, shown, named, toasts }) => {
   const key = '/home/u/Интервью.mp3';
   await page.evaluate((path) => {
     window.fake.drop({ type: 'enter', paths: [path], position: { x: 1, y: 1 } });
@@ -45,7 +46,7 @@ test('from the drop to the finished record', () => withPage({}, async ({ page, e
   await emit(['job:queued', { key, name: 'Интервью.mp3', batch: 7 }]);
   assert.deepEqual(await state('screen', 'dragOver'), ['home', false]);
   await emit(['job:start', { key, name: 'Интервью.mp3' }], ['job:mode', { key, mode: 'transcribe' }], ['job:stage', { key, stage: 'asr', pct: 0.1 }]);
-  assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
+  assert.deepEqual(await shown(), ['job', key]);
   const row = () => page.evaluate(() => window.app.state.jobs[0]);
   const facts = () => page.locator('.jhead').textContent();
   assert.match(await facts(), /GigaAM v4/);
@@ -129,12 +130,15 @@ test('a record whose path another recording took stays open under its new one, w
   async ({ page, emit, state, named }) => {
     await page.waitForFunction(() => window.app.state.jobs.length === 1);
     await page.evaluate(() => window.app.openHistoryJob(window.app.state.jobs[0].id)());
-    await page.evaluate(() => window.app.updateLineText(window.app.state.jobs[0].id, 0, 'правка', 350));
+    await page.evaluate(() => window.app.setViewMode(window.app.state.activeJobId, 'segments'));
+    await page.locator('[contenteditable]').selectText();
+    await page.keyboard.type('пра');
     const key = '/m/REC001.wav';
     const moved = record('REC001 (2026-05-04).wav', 100, { title: 'Понедельник', record_id: 'one.json' });
     await emit(['history:added', moved], ['job:queued', { key, name: 'REC001.wav', source: 'watch' }],
       ['job:done', { key, record_id: 'two.json', file: key, created_at: 200, utterances: [{ start: 0, end: 1, text: 'вторник' }], names: [] }],
       ['ai:done', { key: 'one.json', gen: 0, kind: 'chat', ok: true, text: 'Ответ' }]);
+    await page.keyboard.type('вка');  // he types on
     const [jobs, active] = await state('jobs', 'activeJobId');
     assert.deepEqual(jobs.map(({ name, transcript, ai }) => [name, transcript[0].text, ai?.chat.at(-1).content]),
       [['Понедельник', 'правка', 'Ответ'], ['REC001.wav', 'вторник', undefined]]);
@@ -405,7 +409,7 @@ test('a video that was compressed behind its text says so, once', () => withPage
 
 test('who opens the window while files are in work is taken only to what he adds now', () => withPage({
   queue_snapshot: { active: { key: '/m/1', name: '1' }, pending: [{ key: '/m/2', name: '2' }] },
-}, async ({ page, emit, state }) => {
+}, async ({ page, emit, state, shown }) => {
   await page.waitForFunction(() => window.app.state.jobs.length === 2);
   await emit(['job:done', { key: '/m/1', utterances: [], names: [] }], ['job:start', { key: '/m/2', name: '2' }]);
   assert.deepEqual(await state('screen'), ['home']);
@@ -415,19 +419,19 @@ test('who opens the window while files are in work is taken only to what he adds
     return window.app.backend.loadQueue();  // as if it were asked only now
   });
   await emit(['job:start', { key: '/m/3', name: '3' }]);
-  assert.deepEqual(await state('screen', 'activeJobId'), ['job', '/m/3']);
+  assert.deepEqual(await shown(), ['job', '/m/3']);
 }));
 
 test('files that wait for their disk or their end hide none of those that are given meanwhile', () => withPage({
   queue_snapshot: { pending: ['disk', 'disk', 'whole_file'].map((awaits, i) => ({ key: `/m/${i}`, name: `${i}`, awaits })) },
-}, async ({ page, emit, state }) => {
+}, async ({ page, emit, shown }) => {
   await page.waitForFunction(() => window.app.state.jobs.length === 3);
   assert.equal(await page.evaluate(() => app.vals.activeJobsCount), 0, 'the background would stand still for days');
   assert.match((await page.locator('.listcard .hrow').allTextContents()).join(), /Ждёт диска.*Ждёт диска.*Ещё записывается/s);
   for (const name of ['a.wav', 'b.wav']) {
     const key = `/m/${name}`;
     await emit(['job:queued', { key, name }], ['job:start', { key, name }]);
-    assert.deepEqual(await state('screen', 'activeJobId'), ['job', key]);
+    assert.deepEqual(await shown(), ['job', key]);
     await page.evaluate(() => window.app.goHome());
     assert.match(await page.locator('.listcard .hrow').first().textContent(), new RegExp(name));
     await emit(['job:done', { key, utterances: [], names: [] }]);

@@ -121,16 +121,16 @@ test('a record that is run again survives the run', () => {
 test('a run that goes on after a start is the one of its record, which comes later', () => {
   const call = historyRow({ ...RECORD, kind: 'call', call_app: 'Zoom', batch: 7 });
   const begun = (patch) => upsertJobPatch({ jobs: [], backendModels: [] }, '/m/a.mp4', '', { ...patch, queuedFrom: 'resume' }, 'queued').jobs[0];
-  const shown = ({ id, status, name, callApp, createdAt, transcript }) => [id, status, name, callApp, createdAt, transcript];
+  const shown = ({ status, name, callApp, createdAt, transcript }) => [status, name, callApp, createdAt, transcript];
   const waiting = refreshedRow(begun({ status: 'queued' }), call);
-  assert.deepEqual(shown(waiting), ['/m/a.mp4', 'queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
+  assert.deepEqual(shown(waiting), ['queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
   const [{ mode, batchId }] = withoutJob([waiting], '/m/a.mp4');
   assert.deepEqual([mode, batchId], ['transcribe', 7], 'whatever is switched on now, among those that it came with');
   const { stage } = refreshedRow(begun({ status: 'processing', stage: 'loading' }), call);
   assert.equal(stage, 'loading', 'who corrects the old text now would lose that');
   const heard = [{ text: 'новый' }];
   const running = refreshedRow({ ...begun({ status: 'processing', stage: 'streaming' }), transcript: heard }, call);
-  assert.deepEqual(shown(running), ['/m/a.mp4', 'processing', 'Созвон в Zoom', 'Zoom', 100e3, heard]);
+  assert.deepEqual(shown(running), ['processing', 'Созвон в Zoom', 'Zoom', 100e3, heard]);
   assert.deepEqual(withoutJob([running], '/m/a.mp4')[0].transcript, call.transcript);
 });
 
@@ -147,15 +147,26 @@ test('a record has one line under whatever path it comes, and what is in work go
     assert.deepEqual([shown(state), state.jobs[0].batchId], [[['/m/b', status, 'a.json', 'раз']], 7]);
     assert.equal(state.activeJobId, status === 'queued' ? null : state.jobs[0].id);
     const calledOff = withoutJob(state.jobs, '/m/b');
-    assert.deepEqual([shown({ jobs: calledOff }), calledOff[0].id], [[['/m/b', 'done', 'a.json', 'раз']], '/m/b'], 'the screen stays with it');
+    assert.deepEqual([shown({ jobs: calledOff }), calledOff[0].id], [[['/m/b', 'done', 'a.json', 'раз']], state.jobs[0].id], 'the screen stays with it');
   }
   // Another recording lies there by now, and is in work.
   const steps = [job('/m/a', 'queued', { batchId: 7 }), told(at('/m/a (1)')), job('/m/a', 'processing')];
   const apart = list(...steps);
   assert.deepEqual(shown(apart), [['/m/a (1)', 'done', 'a.json', 'раз'], ['/m/a', 'processing', '', undefined]]);
   assert.deepEqual([apart.activeJobId, apart.jobs[1].batchId], [apart.jobs[1].id, 7], 'it was given just now');
-  const read = list((state) => ({ screen: 'job', jobBackTo: 'history', activeJobId: state.jobs[0].id }), ...steps);
+  const open = (state) => ({ screen: 'job', jobBackTo: 'history', activeJobId: state.jobs[0].id });
+  const read = list(open, ...steps);
   assert.equal(read.activeJobId, read.jobs[0].id);
+
+  // Who corrects a text keeps the field he types in, whatever its file is called by now: the field goes by the row's id.
+  const heardNow = list(() => ({ jobs: [] }), job('/m/a', 'processing')).jobs[0];
+  for (const first of [at('/m/a'), doneRow(heardNow, { ...RECORD, record_id: 'a.json' })]) {
+    for (const found of [[], [job('/m/b', 'queued')]]) {
+      const moved = list(() => ({ jobs: [first] }), open, ...found, told(at('/m/b')), job('/m/a', 'queued'));
+      assert.deepEqual([moved.jobs[0].id, moved.jobs[0].file, moved.activeJobId], [first.id, '/m/b', first.id]);
+      assert.equal(moved.jobs.length, 2, 'another recording that gets its old name is none of its business');
+    }
+  }
 
   // Its video has been put together meanwhile.
   const call = { kind: 'call', video_pending: true };
@@ -214,7 +225,7 @@ test('reading a record again never undoes what the user is doing', () => {
   const announced = (old) => withRecord({ jobs: [old] }, fresh).jobs[0];
   assert.equal(announced(unsaved).transcript[0].text, 'правка');
   assert.equal(announced({ ...row, viewMode: 'segments' }).viewMode, 'segments');
-  assert.equal(announced({ ...unsaved, recording: true }), fresh);
+  assert.equal(announced({ ...unsaved, recording: true }).transcript, fresh.transcript);
 });
 
 test('a recording call keeps its last four hundred phrases', () => {

@@ -131,11 +131,14 @@ export class Player {
   open(row) {
     const isNew = pictureOf(row) !== this.#picture;
     this.#picture = pictureOf(row);
-    if ((row?.id ?? null) === this.#rowId) {
+    const isSame = (row?.id ?? null) === this.#rowId;
+    if (isSame && (!row || row.file === this.#file)) {
       if (isNew && this.#loading) this.load(row, null, { quiet: true });
       return;
     }
-    this.#places.set(this.#file, this.element.ended ? 0 : this.time);
+    const place = this.element.ended ? 0 : this.time;
+    this.#places.set(this.#file, place);
+    if (isSame) this.#places.set(row.file, place);  // the recording has another name now
     this.#rowId = row?.id ?? null;
     this.#file = row?.file;
     this.#loading = null;

@@ -290,7 +290,7 @@ export const history = {
     }
     this.setState({ youtubeIn: true });
     const blocked = this.state.jobs.filter((row) => row.status === 'error' && row.errorCode === 'youtube_bot');
-    blocked.forEach((row) => this.backend.retryUrl(row.id));
+    blocked.forEach((row) => this.backend.retryUrl(row.file));
     this.addToast(blocked.length ? 'Вы вошли в YouTube — скачиваю ещё раз' : 'Вы вошли в YouTube');
   },
 };

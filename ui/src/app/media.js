@@ -47,8 +47,8 @@ export const media = {
   /** A record with its picture on the screen shows the first frame at once instead of a black box. */
   loadOwnVideo(row) {
     const due = this.state.screen === 'job' && row?.status === 'done' && this.vals.jobPlaysHere;
-    if (due && this._videoAutoFor !== row.id) this.player.ensureLoaded({ quiet: true });
-    this._videoAutoFor = due ? row.id : null;
+    if (due && this._videoAutoFor !== row.file) this.player.ensureLoaded({ quiet: true });
+    this._videoAutoFor = due ? row.file : null;
   },
 
   toggleJobPlay(e) {

@@ -75,8 +75,8 @@ const jobEvents = {
   /** A link's sound is there: its file goes on in the link's place. Without a file the record was deleted meanwhile. */
   'job:gone'({ key, file }) {
     this.app.setState((state) => {
-      const next = state.jobs.find((row) => matchesJobKey(row, file))?.id;
-      const follow = (id) => (id === key && next ? next : id);
+      const [gone, next] = [key, file].map((each) => state.jobs.find((row) => matchesJobKey(row, each))?.id);
+      const follow = (id) => (id === gone && next ? next : id);
       const now = { activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
       return { ...now, ...this.app.removeJobState({ ...state, ...now }, key) };
     });

@@ -23,7 +23,10 @@ export const recordId = (row) => row?.recordId || row?.file || '';
 /** A record is the same one under whatever path it has by now. */
 export const sameSource = (a, b) => a.file === b.file || (!!a.recordId && a.recordId === b.recordId);
 
-/** The page calls a row by its `id`. Events have its `file`, the path or link that jobs go by, or its record. */
+/**
+ * The page calls a row by its `id`, which stays whatever path the record gets. Events have its `file`, the path or link that jobs
+ * go by, or its record.
+ */
 export const matchesJobKey = (row, key) => !!key && [row.id, row.file, row.recordId].includes(key);
 
 export const isRunning = (row) => RUNNING.has(row.status);
@@ -112,7 +115,8 @@ function jobMode(state) {
 
 function newJobRow(state, key, name) {
   return {
-    id: key, file: key, name: name || basename(key), mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
+    id: `${key}#${Date.now()}`, file: key, name: name || basename(key),
+    mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
     model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
     createdAt: Date.now(), updatedAt: null, stage: null, transcript: null,
     compressPct: 0, ...VIEW_DEFAULTS,
@@ -150,7 +154,7 @@ export function upsertJobPatch(state, key, name, patch, source) {
   const isSameRun = prior?.status === 'queued' || state.jobs.some(hasBegun);
   const followedJobId = isSameRun ? state.followedJobId : null;
   if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
-  const id = jobs.find((row) => matchesJobKey(row, key))?.id ?? key;
+  const { id } = jobs.find((row) => matchesJobKey(row, key));
   // Who reads a record of the history is elsewhere from the beginning.
   if (state.screen === 'job' && state.jobBackTo === 'history') return { jobs, followedJobId: id };
   return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
@@ -445,10 +449,11 @@ export function withRecord(state, record) {
   const old = state.jobs.filter((row) => sameSource(row, record));
   const run = old.find(isRunning);
   const isLeft = !!run && run.file !== record.file;
-  const fresh = old.reduce(carryEdits, record);
-  const row = run && !isLeft ? runOver({ ...fresh, id: run.id }, run) : fresh;
-  const left = isLeft ? [{ ...newJobRow(state, run.file), id: run.id, ...runOf(run) }] : [];
-  const follow = (id) => (old.some((each) => each.id === id) ? row.id : id);
+  const { id } = old.find((each) => each.id === state.activeJobId) || run || old[0] || record;
+  const fresh = { ...old.reduce(carryEdits, record), id };
+  const row = run && !isLeft ? runOver(fresh, run) : fresh;
+  const left = isLeft ? [{ ...newJobRow(state, run.file), ...runOf(run) }] : [];
+  const follow = (shown) => (old.some((each) => each.id === shown) ? id : shown);
   return {
     ...state,
     jobs: [row, ...left, ...state.jobs.filter((job) => !old.includes(job))],
