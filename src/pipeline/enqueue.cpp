@@ -289,7 +289,8 @@ std::string cancel_job(AppState& state, const std::string& key) {
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     state.unfinished.drop_outside(key);
     forget_heard();  // it may be this file's; a running job soon writes its own again
-    if (state.held.take(key)) {
+    if (const auto held = state.held.take(key)) {
+        if (held->refusal.empty()) state.unsaved.take(key);  // the corrections stay
         state.ends.put(key, JobEnd::called_off);
         return "";
     }

@@ -114,6 +114,10 @@ private:
         NewTranscript transcript{.source = source_, .choice = asr::current_model_choice()};
         const base::Json stored = record_files::load_transcript(queued_.path).value_or(base::Json());
         if (auto got = get_text(transcript, stored); !got) return got;
+        if (needs_answer(state_, queued_, plan_)) {  // it was corrected meanwhile
+            state_.unsaved.put(queued_.path, std::move(transcript));
+            return base::fail_cancelled();
+        }
         complete(transcript, stored);
         tell(transcript);
         auto record = save_transcript(state_, events_, settings_, transcript);

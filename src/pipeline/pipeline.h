@@ -134,7 +134,8 @@ enum class JobEnd {
 
 // What is still known of the last recordings, by their path.
 struct Memories {
-    RecentFiles<NewTranscript> unsaved;  // the disk didn't take them: another try needn't recognise again
+    // The disk didn't take them, or the user is asked first: another try needn't recognise again.
+    RecentFiles<NewTranscript> unsaved;
     RecentFiles<Recognised> recognised;
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names

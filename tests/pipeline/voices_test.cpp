@@ -785,6 +785,35 @@ TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) 
     EXPECT_EQ(event("job:held")["refusal"], "") << "a question";
 }
 
+TEST_F(VoicesTest, WhatIsCorrectedWhileItsFileIsHeardAnewIsNotReplacedWithoutAQuestion) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav";
+    std::filesystem::copy(kSpeech, file);
+    const auto heard = std::make_shared<std::atomic<int>>(0);
+    AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
+        if (payload.value("stage", "") == "audio" && payload["pct"] == 0 && ++*heard > 1) {
+            EXPECT_TRUE(store::update_saved_transcript(file, {}, {{0, 1, "Правка", {}}}, {}, {}));
+        }
+        events->send({name, payload});
+    });
+    auto is_corrected = [&] {
+        return record_files::load_transcript(file)->at("utterances")[0]["text"] == "Правка";
+    };
+    ASSERT_TRUE(enqueue_paths(own, {file}));
+    ASSERT_NE(event("job:done"), Json());
+    for (const bool stays : {true, false}) {
+        ASSERT_TRUE(enqueue_paths(own, {file}));
+        EXPECT_EQ(event("job:held")["refusal"], "") << "a question";
+        EXPECT_TRUE(is_corrected());
+        if (stays) cancel_job(own, file);
+        const int before = *heard;
+        EXPECT_TRUE(*regenerate(own, file, true));
+        ASSERT_NE(event("job:done"), Json());
+        EXPECT_FALSE(is_corrected());
+        EXPECT_EQ(*heard - before, stays) << "what waited for the answer needn't be heard again";
+    }
+}
+
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna});
     const std::string path = ::getenv("PATH");

@@ -112,6 +112,8 @@ test('a record that is run again survives the run', () => {
   assert.deepEqual([restored.status, restored.transcript, restored.name, restored.ai], ['done', saved.transcript, 'Банк', ai]);
   assert.equal(rest.length, 1);
   assert.deepEqual(withoutJob(jobs, '/m/new.mp4').map((row) => row.id), [jobs[0].id]);
+  const typed = step({ ...state, jobs: [{ ...saved, edited: true, saveState: 'saving' }] }, 'processing').jobs[0];
+  assert.equal(withoutJob([{ ...typed, saveState: 'saved' }], '/m/a.mp4')[0].saveState, 'saved', 'what was typed last was written while it ran');
 
   const failed = failedRow({ ...running, saveState: 'pending' }, 'нет места', 'disk');
   assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript, failed.name, failed.ai],

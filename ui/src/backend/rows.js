@@ -162,9 +162,9 @@ export function upsertJobPatch(state, key, name, patch, source) {
 
 /** The saved record under a run that failed or was called off, or nothing when there is none. */
 export function savedRecordOf(row) {
-  const { savedRow: saved, name, customTitle, ai } = row;
-  // What it was called and what the model wrote about it meanwhile is on the disk, too.
-  if (saved) return { ...saved, ai: ai || saved.ai, ...(customTitle && { name, customTitle }) };
+  const { savedRow: saved, name, customTitle, ai, saveState } = row;
+  // What it was called, what the model wrote about it and what was just being typed is on the disk by now, too.
+  if (saved) return { ...saved, ai: ai || saved.ai, ...(customTitle && { name, customTitle }), ...(saveState !== 'pending' && { saveState }) };
   if (!row.histTs) return null;
   // Its text may have come just now, and its video not.
   const now = { mode: row.mode === 'both' ? recordMode({ compressed: row.compressedPath }) : row.mode, updatedAt: row.updatedAt || row.histTs * 1000 };
