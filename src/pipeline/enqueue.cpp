@@ -304,9 +304,15 @@ std::string cancel_job(AppState& state, const std::string& key) {
     return state.queue.cancel_running(key, tell) ? "active" : "";
 }
 
-base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
+base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,
                               const std::string& usual_action) {
-    auto held = state.held.take(file);
+    auto held = state.held.take(key);
+    const std::string file = present_file(key);
+    if (file != key) {  // the record goes on under that path
+        if (auto found = find_own_record(state, file); !found) return base::pass(found);
+        if (!record_files::record_id(key).empty()) return base::fail_text(why_source_is_gone(key));
+        Events(state, key).send("job:gone");  // the page may have a row in work there
+    }
     if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
     const std::optional<std::string> action = held && replace ? held->action : usual_action;
     if (!replace && hold_if_needed(state, file, action)) return false;

@@ -104,10 +104,16 @@ private:
         auto streams = plan_.compress ? ffmpeg::find_streams(queued_.path) : std::nullopt;
         if (!streams) return {};  // the converter will say what is wrong
         bool only_compress = !plan_.recognise;
-        plan_.compress = streams->picture;
         plan_.recognise = plan_.recognise && streams->sound;
+        // A smaller copy that is to be transcribed is small enough.
+        plan_.compress = streams->picture && !(plan_.recognise && is_smaller_copy());
         if (plan_.compress || plan_.recognise) return {};
         return only_compress ? base::fail("в файле нет видео — сжимать нечего") : base::fail(kNoSound);
+    }
+
+    bool is_smaller_copy() const {
+        const auto record = record_files::load_transcript(queued_.path);
+        return record && base::json_string(*record, "compressed") == queued_.path;
     }
 
     base::Result<> transcribe() {

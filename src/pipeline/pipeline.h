@@ -187,7 +187,7 @@ void resume_jobs_at_start(AppState& state);  // that the last run left behind, b
 base::Json queue_snapshot(AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
 // False: held.
-base::Result<bool> regenerate(AppState& state, const std::string& file, bool replace,
+base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,
                               const std::string& usual_action = "transcribe");
 // Of a link's record, whose sound isn't kept for long; see youtube::LinkJobs.
 base::Result<> fetch_sound(AppState& state, const std::string& file);

@@ -18,7 +18,8 @@ namespace pipeline {
 namespace {
 
 constexpr const char* kCopyMembers[] = {"compressed",    "compressed_bytes", "compressed_source_bytes",
-                                        "compress_tech", "compress_speed",   "source_deleted"};
+                                        "compress_tech", "compress_speed",   "source_deleted",
+                                        "twin"};
 
 void set_if_any(base::Json& record, const char* name, const std::optional<fs::path>& path) {
     if (path) record[name] = base::path_text(*path);
@@ -80,8 +81,9 @@ bool trash_source(const Events& events, const base::Json& settings, const Compre
     return moved.has_value();
 }
 
-void add_copy(base::Json& record, const Compressed& copy) {
-    for (const char* name : kCopyMembers) record.erase(name);
+void add_copy(base::Json& record, const Compressed& copy, const std::string& mark) {
+    for (const char* name : {"compress_tech", "compress_speed"}) record.erase(name);
+    record["twin"] = mark;
     record["compressed"] = base::path_text(copy.file);
     record["compressed_bytes"] = copy.bytes;
     record["compressed_source_bytes"] = copy.source.size;
@@ -197,8 +199,9 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
 base::Result<std::optional<base::Json>> note_compression(const Events& events, const base::Json& settings,
                                                          const Compressed& copy, bool was_all) {
     const base::Json source = was_all ? source_members(events.key(), copy.source) : base::Json::object();
+    const std::string mark = mark_of(copy.file, copy.bytes);
     auto record = record_files::modify_history_entry(events.key(), [&](base::Json& stored) {
-        add_copy(stored, copy);
+        add_copy(stored, copy, mark);
         stored.update(source);
         return true;
     });
@@ -209,12 +212,14 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
                             {"names", base::Json::array()},
                             {"compress_only", true}};
         fresh.update(source);
-        add_copy(fresh, copy);
+        add_copy(fresh, copy, mark);
         auto written = record_files::upsert_history_entry(std::move(fresh));
         record = written ? decltype(record)(std::optional(std::move(*written))) : base::pass(written);
     }
     if (!record) base::log_warn("сжатие не отмечено в истории: {}", record.error().text);
-    if (!record || !*record || !trash_source(events, settings, copy)) return record;
+    if (!record || !*record) return record;
+    // What was compressed now is the smaller copy that was left, or the user has brought the file back.
+    if (base::json_bool(**record, "source_deleted") || !trash_source(events, settings, copy)) return record;
     auto marked = record_files::modify_history_entry(events.key(), [](base::Json& stored) {
         stored["source_deleted"] = true;
         return true;

@@ -11,6 +11,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/record.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
@@ -53,6 +54,31 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
     return *size;
 }
 
+// mark_of its file, as it was read.
+std::string known_mark(const base::Json& record) {
+    const std::string stamp = base::json_string(record, "source_stamp"),
+                      digest = base::json_string(record, "source_digest");
+    return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
+}
+
+// Of a compressed video the smaller copy stands in for a file that has gone, and gives way when it comes
+// back.
+bool takes_twin(const base::Json& record) {
+    const std::string file = base::json_string(record, "file");
+    return !base::is_regular_file(file) || base::json_string(record, "compressed") == file;
+}
+
+// What else the record gets when it goes on with the other one of the two.
+base::Json members_with_twin(const base::Json& record, const std::string& path, const base::FileStamp& now) {
+    const std::string copy = base::json_string(record, "compressed");
+    const bool was_copy = copy == base::json_string(record, "file");
+    base::Json members = source_members(path, now);
+    members.update(
+        {{"source_sound", ""}, {"twin", known_mark(record)}, {"compressed", was_copy ? copy : path}});
+    if (is_corrected(record)) members["corrected"] = true;  // by what the first versions noted
+    return members;
+}
+
 // A record that has lost the file with these bytes. Nobody works on it. Of a recording that lay there under
 // several names, each finds its own.
 std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file, uint64_t size) {
@@ -62,11 +88,13 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
     std::optional<base::Json> found;
     for (const record_files::Entry& entry : *records) {
         const bool has_its_name = fs::path(entry.key).filename() == file.filename();
-        if (entry.source != mark || (found && !has_its_name) || state.queue.holds(entry.key) ||
+        const bool is_twin = entry.source != mark && (entry.twin == mark || entry.twin == file.native());
+        if ((entry.source != mark && !is_twin) || (found && !has_its_name) || state.queue.holds(entry.key) ||
             !base::disk_answers(entry.key) || mark_of(entry.key, size) == mark)
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
+        if (is_twin && !takes_twin(*record)) continue;
         if (has_its_name) return record;
         found = std::move(record);
     }
@@ -122,10 +150,19 @@ base::Result<bool> find_own_record(AppState& state, const std::string& path) {
     auto lost = find_lost_record(state, path, now->size);
     if (!lost) return false;
     const std::string from = base::json_string(*lost, "key");
-    auto moved = record_files::follow_recording(*lost, path);
+    const bool is_same = known_mark(*lost) == mark_of(path, now->size);
+    auto moved = record_files::follow_recording(
+        *lost, path, is_same ? base::Json::object() : members_with_twin(*lost, path, *now));
     const bool is_found = moved && *moved;
     if (auto told = report(state, from, std::move(moved)); !told) return base::pass(told);
     return is_found;
+}
+
+std::string present_file(const std::string& key) {
+    if (!base::disk_answers(key) || base::is_regular_file(key)) return key;
+    const base::Json record = record_files::load_transcript(key).value_or(base::Json());
+    const std::string copy = base::json_string(record, "compressed");
+    return base::disk_answers(copy) && base::is_regular_file(copy) ? copy : key;
 }
 
 std::string mark_of(const fs::path& file, uint64_t size) {

@@ -14,6 +14,9 @@ namespace pipeline {
 // of one looks like another. True: the record is surely of all that the file holds now.
 base::Result<bool> find_own_record(AppState& state, const std::string& path);
 
+// Where its recording is to be heard: the file itself, or its smaller copy when the file has gone.
+std::string present_file(const std::string& key);
+
 std::string stamp_text(const base::FileStamp& stamp);  // as records keep it
 // By which the index knows what a file holds (record_files::Entry::source); "" when it can't be read.
 std::string mark_of(const fs::path& file, uint64_t size);

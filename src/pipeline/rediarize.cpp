@@ -72,7 +72,7 @@ base::Result<base::Json> relabel_call(AppState& state, const std::string& file, 
 
 base::Result<diar::FileVoices> hear_voices(AppState& state, const Events& events,
                                            const base::CancelFlag& cancel) {
-    auto samples = ffmpeg::decode_f32_16k(events.key(), cancel);
+    auto samples = ffmpeg::decode_f32_16k(present_file(events.key()), cancel);
     if (!samples) return base::pass(samples);
     while (!models::diarization_files()) {  // the record was made without them
         events.stage("models", 0);
@@ -144,7 +144,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         if (reserved->is_set()) return Events(state, file).send("job:cancelled"), false;
         if (patience == kToWakeUp) return base::fail("диск с исходным файлом не отвечает");
     }
-    if (!fs::exists(file, unknown)) return base::fail_text(why_source_is_gone(file));
+    if (!fs::exists(present_file(file), unknown)) return base::fail_text(why_source_is_gone(file));
     if (text_of(file) != before)
         return base::fail("пока диск просыпался, текст исправили — попробуйте ещё раз");
     Count count =

@@ -8,6 +8,7 @@
 #include "ffmpeg/ffmpeg.h"
 #include "pipeline/recognise.h"
 #include "pipeline/record.h"
+#include "pipeline/recordings.h"
 
 namespace pipeline {
 
@@ -108,7 +109,7 @@ base::Result<std::vector<diar::Embedding>> hear_speakers(AppState& state, const 
                 heard[*speaker].push_back(&phrase.xv);
     } else {
         if (is_source_replaced(record)) return base::fail("под именем исходного файла теперь другой");
-        auto samples = ffmpeg::decode_f32_16k(file, {});
+        auto samples = ffmpeg::decode_f32_16k(present_file(file), {});
         if (!samples)
             return base::fail("{}",
                               base::is_regular_file(file) ? samples.error().text : why_source_is_gone(file));

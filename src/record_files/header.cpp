@@ -25,6 +25,7 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"source_digest", &Header::source_digest},
     {"video", &Header::video},
     {"compressed", &Header::compressed},
+    {"twin", &Header::twin},
     {"video_mode", &Header::video_mode},
 };
 
@@ -149,6 +150,11 @@ std::string names_text(const Header& header) {
 std::string source_text(const Header& header) {
     const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
     return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
+}
+
+std::string twin_text(const Header& header) {
+    const std::string twin = header.twin.value_or("");
+    return twin.empty() ? header.compressed.value_or("") : twin;
 }
 
 std::string kinds_text(const Header& header) {

@@ -12,7 +12,7 @@ namespace record_files {
 struct Header {
     std::optional<uint64_t> created_at, updated_at;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
-        source_digest, video, compressed, video_mode;
+        source_digest, video, compressed, twin, video_mode;
     std::vector<std::string> names;
     bool compress_only = false;
     std::optional<bool> video_call;
@@ -25,6 +25,7 @@ std::optional<Header> read_header(std::string_view text);
 std::string search_text(const Header& header);  // folded; by the same words as the page's list
 std::string names_text(const Header& header);   // see Entry::names
 std::string source_text(const Header& header);  // see Entry::source
+std::string twin_text(const Header& header);    // see Entry::twin
 std::string kinds_text(const Header& header);   // see Entry::kinds
 
 }  // namespace record_files

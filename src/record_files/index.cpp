@@ -64,6 +64,7 @@ std::optional<Entry> stored_entry(const Json& value) {
                               {"search", &entry.search},
                               {"names", &entry.names},
                               {"source", &entry.source},
+                              {"twin", &entry.twin},
                               {"kind", &entry.kinds}}) {  // "kinds" in versions that missed some videos
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
@@ -109,11 +110,12 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"kind":{},"unfinished":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"twin":{},"kind":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
-            base::json_text(Json(entry->source)), base::json_text(Json(entry->kinds)), entry->unfinished);
+            base::json_text(Json(entry->source)), base::json_text(Json(entry->twin)),
+            base::json_text(Json(entry->kinds)), entry->unfinished);
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -132,6 +134,7 @@ std::optional<Entry> summarise(const RecordFile& file, const std::string& text) 
                  search_text(*header),
                  names_text(*header),
                  source_text(*header),
+                 twin_text(*header),
                  kinds_text(*header),
                  header->unfinished};
 }

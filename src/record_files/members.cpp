@@ -61,6 +61,7 @@ constexpr Member kMembers[] = {
     {"compress_tech", text, goes},
     {"compress_speed", number, goes},
     {"source_deleted", flag, goes},  // the larger file went to the trash
+    {"twin", text, goes},  // "<size>:<digest>" of the smaller copy; of the larger file when this is the copy
 
     // llm_run
     {"ai", object, stays},            // {"summary", "chat"}

@@ -74,7 +74,9 @@ void forget_cached_entry();
 // has been moved already.
 Result<std::optional<Json>> set_apart(const Json& record);
 // Its recording was found under another path. Nothing, too, when a record has that path by now.
-Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path);
+// changes: what else is different in the record there.
+Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path,
+                                             const Json& changes = Json::object());
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
 // lies elsewhere than they say.
@@ -104,6 +106,7 @@ struct Entry {
     std::string search;  // folded
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
+    std::string twin;    // the same of its smaller copy, or that one's path: earlier versions knew no more
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
     bool unfinished =
         false;  // its recording, mix, video or text isn't complete, or the text still to be handed on

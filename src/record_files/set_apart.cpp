@@ -43,7 +43,8 @@ enum class Copies { first, last };
 
 // Nothing when somebody else was quicker: several may look at the same file at once, and two records can be
 // of the same recording.
-Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies) {
+Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies,
+                                    const Json& changes = Json::object()) {
     const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
     const fs::path file = history_dir() / id;
     const std::string copy = bring_copy_beside(record, path);
@@ -55,6 +56,8 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
         if (copies == Copies::last && find_entry(known_records(lock), path)) return std::nullopt;
         if (copies == Copies::first) hand_over_copies(before, path);
         (*moved)["key"] = (*moved)["file"] = path;
+        if (base::json_string(*moved, "compressed") == before) (*moved)["compressed"] = path;
+        moved->update(changes);
         if (!copy.empty()) (*moved)["saved_md"] = copy;
         if (auto written = write_history_file(lock, file, *moved); !written) return base::pass(written);
     }
@@ -93,9 +96,10 @@ Result<std::optional<Json>> set_apart(const Json& record) {
     return move_to(record, apart, Copies::first);
 }
 
-Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path) {
+Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path,
+                                             const Json& changes) {
     base::log_info("история: запись {} нашлась под именем {}", base::json_string(record, "key"), path);
-    return move_to(record, path, Copies::last);
+    return move_to(record, path, Copies::last, changes);
 }
 
 }  // namespace record_files

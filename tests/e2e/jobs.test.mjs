@@ -253,6 +253,21 @@ test('a video gets its transcript first and then a smaller copy', async (t) => {
   assert.equal(await app.call('history_total'), 0);
 });
 
+test('a video whose source went to the trash has one record, whichever of the two files is given', async (t) => {
+  const app = await start(t, { settings: { switches: { compression: true }, output: { delete_source_after_success: true } } });
+  const file = app.media('V.mkv');
+  const files = () => readdirSync(join(app.home, 'media')).sort();
+  const [{ record_id: record, compressed }] = await app.process(file);
+  assert.deepEqual(files(), ['V_compressed.mp4']);
+  assert.equal((await app.process(compressed))[0].record_id, record);
+  assert.deepEqual(files(), ['V_compressed.mp4'], 'not made smaller once more');
+
+  app.media('V.mkv');  // taken back out of the trash
+  assert.equal((await app.process(file))[0].record_id, record);
+  assert.deepEqual(files(), ['V.mkv', 'V_compressed (2).mp4', 'V_compressed.mp4']);
+  assert.equal(await app.call('history_total'), 1);
+});
+
 test('a folder that is taken away in the middle costs no transcript', async (t) => {
   const app = await start(t, { settings: { switches: { compression: true } } });
   const file = app.media('V.mkv');

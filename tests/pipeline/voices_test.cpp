@@ -8,16 +8,20 @@
 #include "base/channel.h"
 #include "base/disk.h"
 #include "pipeline/arriving.h"
+#include "pipeline/events.h"
 #include "pipeline/pipeline.h"
+#include "pipeline/record.h"
 #include "pipeline/recordings.h"
 #include "pipeline/speakers.h"
 #include "platform/volumes.h"
 #include "store/store.h"
+#include "support/desktop_data.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/manual_clock.h"
 #include "support/scene.h"
 #include "support/silent_file.h"
+#include "support/videos.h"
 
 using namespace pipeline;
 using base::Json;
@@ -617,6 +621,66 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
         EXPECT_TRUE(*find_own_record(state, home / name));
         EXPECT_EQ(record_files::load_transcript((home / name).native())->at("title"),
                   fmt::format("old/{}", name));
+    }
+}
+
+TEST_F(VoicesTest, ARecordWhoseSourceIsInTheTrashGoesOnWithItsSmallerCopy) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string source = home / "a.wav", copy = home / "a_small.wav", again = home / "a_smaller.wav";
+    const Json settings = {{"output", {{"delete_source_after_success", true}}}};
+    const auto note = [&](const std::string& from, const std::string& to) {
+        const Compressed made{.file = to, .bytes = base::size_of(to), .source = *base::file_stamp(from)};
+        return note_compression(Events(state, from), settings, made, false);
+    };
+    std::filesystem::copy(kSpeech, source);
+    ASSERT_TRUE(enqueue_paths(state, {source}));
+    const std::string record = event("job:done")[record_files::kRecordId];
+    videos::run("ffmpeg", {"-i", source, "-c:a", "adpcm_ima_wav", copy});
+    ASSERT_TRUE(note(source, copy));
+    ASSERT_FALSE(base::is_regular_file(source));
+
+    EXPECT_TRUE(hear_speakers(state, *record_files::load_transcript(source)));
+    EXPECT_FALSE(*rediarize(state, source, {})) << "its words are known";
+    EXPECT_EQ(event("job:done")["key"], source);
+    ASSERT_TRUE(*regenerate(state, source, false));
+    EXPECT_EQ(event("job:done")["key"], copy);
+    EXPECT_EQ(record_files::record_id(copy), record);
+
+    // It is the only one now.
+    write(again, "smaller still");
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_TRUE(note(copy, again));
+        EXPECT_TRUE(base::is_regular_file(copy));
+    }
+    EXPECT_EQ(record_files::known_records(record_files::HistoryLock())->size(), 1u);
+}
+
+TEST_F(VoicesTest, ASmallerCopyLeadsToTheRecordThatHasLostItsSource) {
+    const std::string source = home / "a.mkv", copy = home / "a_small.mp4", moved = home / "talk.mp4";
+    for (const bool is_earlier : {false, true}) {  // those versions noted only the copy's path
+        write(source, "a film");
+        write(copy, "film");
+        const Json known = source_members(source, *base::file_stamp(source));
+        Json members = {{"key", source}, {"file", source}, {"compressed", copy}, {"source_deleted", true}};
+        members.update(known);
+        if (!is_earlier) members["twin"] = mark_of(copy, 4);
+        const std::string record = (*record_files::upsert_history_entry(members))[record_files::kRecordId];
+        const auto leads_to_it = [&](const std::string& file) {
+            return *find_own_record(state, file) && record_files::record_id(file) == record;
+        };
+        EXPECT_FALSE(leads_to_it(copy)) << "the source is there";
+        std::filesystem::remove(source);
+        if (!is_earlier) std::filesystem::rename(copy, moved);
+        const std::string present = is_earlier ? copy : moved;
+        EXPECT_TRUE(leads_to_it(present));
+        EXPECT_TRUE(leads_to_it(present));
+        EXPECT_EQ(record_files::load_transcript(record)->at("compressed"), present);
+
+        write(source, "a film");  // taken back out of the trash
+        EXPECT_TRUE(leads_to_it(source));
+        EXPECT_EQ(record_files::load_transcript(record)->at("compressed"), present);
+        ASSERT_TRUE(*store::delete_history_entry(record, {}, true));
+        EXPECT_TRUE(base::is_regular_file(source) && base::is_regular_file(present));
     }
 }
 

@@ -186,7 +186,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_THAT(
         stored,
         testing::HasSubstr(
-            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","kind":"file","unfinished":true}])"));
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","twin":"","kind":"file","unfinished":true}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
