@@ -10,7 +10,7 @@ import { test } from 'node:test';
 import { until } from './korvel.mjs';
 import { GIGAAM, correct, sounds, start } from './media-files.mjs';
 import { startModels } from './model-servers.mjs';
-import { ffmpeg } from './programs.mjs';
+import { ffmpeg, which } from './programs.mjs';
 import { silence } from './silent-file.mjs';
 
 const A_LINES = [
@@ -147,7 +147,16 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
 });
 
 test('what was dropped goes on at the next start, whether the program was killed or quit', async (t) => {
-  let app = await start(t);
+  // While the file "hold" is there, the converter gives no samples.
+  const tools = mkdtempSync(join(tmpdir(), 'korvel-tools-')), hold = join(tools, 'hold');
+  t.after(() => rmSync(tools, { recursive: true }));
+  symlinkSync(which('ffprobe'), join(tools, 'ffprobe'));
+  writeFileSync(join(tools, 'ffmpeg'), `#!/bin/sh
+    case "$*" in *f32le*) while [ -e ${hold} ]; do sleep 0.1; done;; esac
+    exec ${which('ffmpeg')} "$@"\n`, { mode: 0o755 });
+  writeFileSync(hold, '');
+  const env = { PATH: `${tools}:${process.env.PATH}` };
+  let app = await start(t, { env });
   // A start goes on with its jobs before anybody can listen to its events.
   const begun = (file) => JSON.parse(app.read('queue.json')).find(({ path }) => path === file)?.begun;
   let before = 0;
@@ -156,10 +165,9 @@ test('what was dropped goes on at the next start, whether the program was killed
     app.child.kill(signal);
     await app.ended();
     before = begun(file);
-    app = await start(t, { home: app.home });
+    app = await start(t, { home: app.home, env });
   };
   const [first, second, unwanted] = ['A.wav', 'B.wav', 'other.wav'].map((name) => app.media(name));
-  const copying = await open(first, 'r+');  // the queue waits for the end of that
   await app.call('enqueue_paths', { paths: [first, second, unwanted] });
   const heard = () => existsSync(app.path('heard.json'));  // words that only an unfinished job needs
   app.write('heard.json', '{}');
@@ -167,15 +175,14 @@ test('what was dropped goes on at the next start, whether the program was killed
   assert.ok(!heard());
   for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
   app.write('heard.json', '{}');
-  await copying.close();
+  rmSync(hold);
   for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
   assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
   await until(() => app.read('queue.json') === '[]', 'an empty list');
   assert.ok(!heard());
 
   // One that the program may die of isn't tried at every start.
-  const deadly = await open(second, 'r+');
-  t.after(() => deadly.close());
+  writeFileSync(hold, '');
   before = 0;
   await app.call('enqueue_paths', { paths: [second] });
   for (const signal of ['SIGKILL', 'SIGKILL']) await endDuring(second, signal);
@@ -187,7 +194,7 @@ test('what was dropped goes on at the next start, whether the program was killed
   await isTold();
   app.child.kill('SIGTERM');
   await app.ended();
-  app = await start(t, { home: app.home });
+  app = await start(t, { home: app.home, env });
   await isTold();  // until the user decides
   await app.call('enqueue_paths', { paths: [second] });
   await until(() => begun(second) === 1, 'a new beginning');

@@ -79,7 +79,7 @@ test('the watched folder brings nothing back that the user has deleted or called
   const paths = ['late.wav', 'next in line.wav'].map((name) => join(folder, name));
   const [late] = paths;
   const callOff = async (text = '') => {
-    const writing = await Promise.all(paths.map((file) => open(file, 'a')));  // the first job waits for the rest
+    const writing = await Promise.all(paths.map((file) => open(file, 'a')));  // their jobs wait for the rest
     for (const file of writing) await file.write(text);
     await app.call('enqueue_paths', { paths });
     for (const file of paths.toReversed()) await app.call('cancel_job', { file });
