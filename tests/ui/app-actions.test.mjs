@@ -228,11 +228,12 @@ test('what is chosen while an answer about the services is on its way stays chos
       app.setAiModel('a/b', 'polza');
       app.setState({ aiCloudProvider: 'polza', aiTestResult: '' });
       await app.stateApplied();
+      window.before = fake.named(name).length;
       window.told = fake.replies[name] || ['openai/gpt-5-mini'];
       fake.replies[name] = new Promise((done) => { window.answer = done; });
       window.asked = new Function('app', `return ${work}`)(app);
     }, [command, ask]);
-    await page.waitForFunction((name) => fake.calls.at(-1).name === name, command);
+    await page.waitForFunction((name) => fake.named(name).length > window.before, command);
     await page.evaluate(async (name) => {
       app.setAiModel('own', 'ollama');
       app.setState({ aiCloudProvider: 'custom' });
