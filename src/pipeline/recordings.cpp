@@ -73,8 +73,10 @@ base::Json members_with_twin(const base::Json& record, const std::string& path, 
     const std::string copy = base::json_string(record, "compressed");
     const bool was_copy = copy == base::json_string(record, "file");
     base::Json members = source_members(path, now);
-    members.update(
-        {{"source_sound", ""}, {"twin", known_mark(record)}, {"compressed", was_copy ? copy : path}});
+    members.update({{"source_sound", ""},
+                    {"twin", known_mark(record)},
+                    {"compressed", was_copy ? copy : path},
+                    {"source_deleted", true}});  // whoever did that: nothing of the two is to go now
     if (is_corrected(record)) members["corrected"] = true;  // by what the first versions noted
     return members;
 }

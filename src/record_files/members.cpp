@@ -60,7 +60,7 @@ constexpr Member kMembers[] = {
     {"compressed_source_bytes", number, goes},
     {"compress_tech", text, goes},
     {"compress_speed", number, goes},
-    {"source_deleted", flag, goes},  // the larger file went to the trash
+    {"source_deleted", flag, goes},  // the larger file has gone, to the trash for one
     {"twin", text, goes},  // "<size>:<digest>" of the smaller copy; of the larger file when this is the copy
 
     // llm_run

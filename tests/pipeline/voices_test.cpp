@@ -624,10 +624,10 @@ TEST_F(VoicesTest, ARecordFollowsItsRecordingWithAllThatIsKnownOfIt) {
     }
 }
 
-TEST_F(VoicesTest, ARecordWhoseSourceIsInTheTrashGoesOnWithItsSmallerCopy) {
+TEST_F(VoicesTest, ARecordWhoseSourceIsGoneGoesOnWithItsSmallerCopy) {
     write(data / "config.json", R"({"switches": {"diarization": false}})");
     const std::string source = home / "a.wav", copy = home / "a_small.wav", again = home / "a_smaller.wav";
-    const Json settings = {{"output", {{"delete_source_after_success", true}}}};
+    Json settings;
     const auto note = [&](const std::string& from, const std::string& to) {
         const Compressed made{.file = to, .bytes = base::size_of(to), .source = *base::file_stamp(from)};
         return note_compression(Events(state, from), settings, made, false);
@@ -637,7 +637,7 @@ TEST_F(VoicesTest, ARecordWhoseSourceIsInTheTrashGoesOnWithItsSmallerCopy) {
     const std::string record = event("job:done")[record_files::kRecordId];
     videos::run("ffmpeg", {"-i", source, "-c:a", "adpcm_ima_wav", copy});
     ASSERT_TRUE(note(source, copy));
-    ASSERT_FALSE(base::is_regular_file(source));
+    std::filesystem::remove(source);  // by the user himself
 
     EXPECT_TRUE(hear_speakers(state, *record_files::load_transcript(source)));
     EXPECT_FALSE(*rediarize(state, source, {})) << "its words are known";
@@ -647,6 +647,7 @@ TEST_F(VoicesTest, ARecordWhoseSourceIsInTheTrashGoesOnWithItsSmallerCopy) {
     EXPECT_EQ(record_files::record_id(copy), record);
 
     // It is the only one now.
+    settings = {{"output", {{"delete_source_after_success", true}}}};
     write(again, "smaller still");
     for (int times = 0; times < 2; ++times) {
         ASSERT_TRUE(note(copy, again));
