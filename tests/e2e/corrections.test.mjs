@@ -126,6 +126,14 @@ test('the last words count, however the line is left', async (t) => {
     xdotool('type', '--delay', 20, words);
   };
   const line = () => app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent");
+  await typeAtEnd(' before a question');
+  await app.evaluate("document.querySelector('[aria-label=Переименовать]').click()");
+  await until(() => app.evaluate("!!document.activeElement.closest('[role=dialog]')"), 'the question');
+  xdotool('key', 'Escape');
+  await until(() => app.evaluate('document.activeElement.isContentEditable'), 'the line');
+  xdotool('type', '--delay', 20, ' and after it');
+  text += ' and after it';
+  await until(async () => await firstLine(app) === text, text);
   for (const key of ['Down', 'Tab', 'ctrl+f']) {
     await typeAtEnd(` before ${key}`);
     xdotool('key', key);

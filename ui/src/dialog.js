@@ -46,6 +46,9 @@ export class Dialog extends Component {
 
   componentDidMount() {
     this.opener = document.activeElement;
+    const selection = window.getSelection();
+    // The web view keeps the caret of a field, but not that of words that are being corrected.
+    this.caret = this.opener?.isContentEditable && selection.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
     for (let node = this.root.current; node && node !== document.body; node = node.parentElement) {
       for (const sibling of node.parentElement ? node.parentElement.children : []) {
         if (sibling === node || sibling.inert) continue;
@@ -69,7 +72,9 @@ export class Dialog extends Component {
 
   componentWillUnmount() {
     this.silenced.forEach((element) => { element.inert = false; });
-    if (this.opener && this.opener.isConnected) focusQuietly(this.opener);
+    if (!this.opener?.isConnected) return;
+    focusQuietly(this.opener);
+    if (this.caret) window.getSelection().collapse(this.caret.startContainer, this.caret.startOffset);
   }
 
   focusFirst() {
