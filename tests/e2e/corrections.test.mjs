@@ -127,6 +127,7 @@ test('the last words count, however the line is left', async (t) => {
   };
   const line = () => app.evaluate("document.querySelector('[data-idx=\"0\"] p').textContent");
   await typeAtEnd(' before a question');
+  await until(async () => await line() === text, 'the letters');
   await app.evaluate("document.querySelector('[aria-label=Переименовать]').click()");
   await until(() => app.evaluate("!!document.activeElement.closest('[role=dialog]')"), 'the question');
   xdotool('key', 'Escape');
