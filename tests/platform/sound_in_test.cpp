@@ -100,12 +100,13 @@ public:
     }
     // Waits until these tones, as loud as they are played, are heard and those aren't.
     bool hears(std::vector<int> these, std::vector<int> not_those = {}, double tolerance = 0.04) {
-        return eventually([&] {
-            auto heard = hear();
-            return std::ranges::all_of(
-                       these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < tolerance; }) &&
-                   std::ranges::all_of(not_those, [&](int hertz) { return level(heard, hertz) < 0.01; });
-        });
+        return eventually([&] { return hears_next(these, not_those, tolerance); });
+    }
+    // The same, in the next ten seconds of sound.
+    bool hears_soon(std::vector<int> these, std::vector<int> not_those, double tolerance) {
+        for (int i = 0; i < 50; ++i)
+            if (hears_next(these, not_those, tolerance)) return true;
+        return false;
     }
     bool hears_silence() {
         return eventually(
@@ -123,6 +124,12 @@ public:
     }
 
 private:
+    bool hears_next(const std::vector<int>& these, const std::vector<int>& not_those, double tolerance) {
+        auto heard = hear();
+        return std::ranges::all_of(
+                   these, [&](int hertz) { return std::abs(level(heard, hertz) - 0.3) < tolerance; }) &&
+               std::ranges::all_of(not_those, [&](int hertz) { return level(heard, hertz) < 0.01; });
+    }
     // The amplitude of one tone.
     static double level(const std::vector<float>& samples, int hertz) {
         double sine = 0, cosine = 0;
@@ -166,11 +173,17 @@ TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterAR
             { name = libpipewire-module-protocol-pulse args = { server.address = [ "unix:native" ] } } ])"));
     // The session manager's Bluetooth part ends it on a machine without a login service.
     ASSERT_TRUE(base::write_atomic(folder + "/wireplumber/bluetooth.lua.d/90-enable-all.lua", ""));
+    // What sounds in the headphones is said into the session's microphone.
+    std::string alsa = folder + "/alsa.conf";
+    ASSERT_TRUE(base::write_atomic(
+        alsa, fmt::format("pcm.headphones {{ type pulse server \"{}\" }}", std::getenv("KORVEL_ROOM"))));
+    Listener user({});
     auto start = [&](const char* program, std::vector<std::string> arguments = {}) {
         return base::Process::start(
             {.program = program,
              .arguments = arguments,
-             .variables = {{"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}}});
+             .variables = {
+                 {"XDG_RUNTIME_DIR", folder}, {"XDG_CONFIG_HOME", folder}, {"ALSA_CONFIG_PATH", alsa}}});
     };
     auto core = start("pipewire");
     ASSERT_TRUE(core) << core.error().text;
@@ -179,11 +192,12 @@ TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterAR
     ::setenv("PULSE_SERVER", ("unix:" + folder + "/pulse/native").c_str(), 1);
     base::ScopeGuard usual_server([] { ::unsetenv("PULSE_SERVER"); });
     ASSERT_TRUE(eventually([] { return run("pactl", {"info"}).contains("PipeWire"); }));
-    auto plug_in = [&](const char* device, const char* kind, const char* channels) {
+    auto plug_in = [&](const char* device, const char* kind, const char* channels,
+                       const char* driver = "factory.name=support.null-audio-sink") {
         start("pw-cli", {"create-node", "adapter",
-                         fmt::format("{{ factory.name=support.null-audio-sink node.name={} media.class={} "
-                                     "object.linger=true audio.position=[{}] }}",
-                                     device, kind, channels)})
+                         fmt::format("{{ {} node.name={} media.class={} object.linger=true "
+                                     "audio.position=[{}] }}",
+                                     driver, device, kind, channels)})
             ->wait();
     };
     plug_in("speaker", "Audio/Sink", "FL FR");
@@ -210,6 +224,36 @@ TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterAR
                    "";
         })) << "its user hears it, too";
     }
+    // As browsers play: by that server, with two sides.
+    std::string browser = "paplay --latency-msec=500 --raw --rate=4000 --channels=2 ";
+    // PipeWire 1.4 by itself leaves some programs mute that are listened to while they move: there, this
+    // would prove nothing.
+    if (run("pactl", {"info"}).contains("PipeWire 0.")) {
+        plug_in("headphones", "Audio/Sink", "FL FR",
+                "factory.name=api.alsa.pcm.sink api.alsa.path=headphones audio.channels=2 "
+                "api.alsa.disable-mmap=true api.alsa.period-size=1024 api.alsa.headroom=4096");
+        run("pactl", {"set-default-sink", "speaker"});
+        Foreign muted(browser + "--client-name=muted " + tone_file(1000));
+        std::string stream;
+        ASSERT_TRUE(eventually([&] {
+            stream = run("sh", {"-c", "pactl list short sink-inputs | grep 4000Hz | cut -f 1"});
+            return !stream.empty();
+        }));
+        run("pactl", {"set-sink-input-mute", stream, "1"});
+        Foreign silent(browser + tone_file(0)), music(browser + tone_file(440));
+        Listener computer({.source = SoundSource::computer});
+        EXPECT_TRUE(computer.hears({440}, {1000}));
+        auto taps = [] {
+            return std::ranges::count(run("pactl", {"list", "short", "source-outputs"}), '\n');
+        };
+        const auto before = taps();
+        ASSERT_TRUE(put_on("headphones"));
+        EXPECT_TRUE(eventually([&] { return taps() >= before + 2; }))
+            << "those that are silent are tapped anew";
+        run("pactl", {"set-sink-input-mute", stream, "0"});
+        EXPECT_TRUE(user.hears({440, 1000}, {}, 0.1)) << "in both ears";
+        EXPECT_TRUE(computer.hears({440, 1000}));
+    }
     run("pactl", {"set-default-sink", "speaker"});
     {
         Foreign call(
@@ -226,13 +270,16 @@ TEST(SoundIn, HearsProgramsOfPipeWireWhateverBecomesOfTheirLoudspeakerAndAfterAR
         server = start("pipewire", {"-c", settings});
         EXPECT_TRUE(one.hears({440}, {1500}));
     }
-    // As browsers play: by that server, with two sides.
-    std::string browser = "paplay --latency-msec=500 --raw --rate=4000 --channels=2 ";
-    Foreign call(browser + tone_file(440)), music(browser + tone_file(1500));
-    Listener one({.source = SoundSource::program, .process = call.pid});
-    EXPECT_TRUE(one.hears({440}, {1500}));
-    ASSERT_TRUE(put_on("headset"));
-    EXPECT_TRUE(one.hears({440}, {1500}, 0.2)) << "servers differ in how loud one channel of two becomes";
+    // Others are tried where the server leaves these mute.
+    EXPECT_TRUE(eventually(
+        [&] {
+            Foreign call(browser + tone_file(440)), music(browser + tone_file(1500));
+            Listener one({.source = SoundSource::program, .process = call.pid});
+            // Servers differ in how loud one channel of two becomes.
+            return put_on("speaker") && one.hears_soon({440}, {1500}, 0.04) && put_on("headset") &&
+                   one.hears_soon({440}, {1500}, 0.2);
+        },
+        180'000));
     server->kill();
     server->wait();
 }

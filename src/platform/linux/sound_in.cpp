@@ -284,7 +284,6 @@ private:
         }
         remove_taps([&](const Tap& tap) { return tap.is_replaced && heard.contains(tap.input); });
         for (Tap* tap : silent) {
-            wake_up(server, tap->sink);
             Tap& next = add_tap(server, tap->input, "");
             next.sink = tap->sink;
             next.patience = 2 * tap->patience;
@@ -293,20 +292,6 @@ private:
             tap->is_replaced = true;
             timeline_.end(tap->id);
         }
-    }
-
-    // Such a move may leave the program itself mute, for its user, too, if somebody heard both its sides. It
-    // plays on when the new device begins anew.
-    static void wake_up(SoundServer& server, uint32_t sink) {
-        bool is_pipewire = false;
-        auto look = [](pa_context*, const pa_server_info* info, void* found) {
-            *static_cast<bool*>(found) = info && text_of(info->server_name).contains("PipeWire");
-        };
-        server.finish(pa_context_get_server_info(server.context(), look, &is_pipewire));
-        if (!is_pipewire) return;
-        for (int is_suspended : {1, 0})
-            server.finish(
-                pa_context_suspend_sink_by_index(server.context(), sink, is_suspended, nullptr, nullptr));
     }
 
     Tap& add_tap(SoundServer& server, uint32_t input, const std::string& device) {
@@ -368,7 +353,7 @@ public:
         constexpr pa_buffer_attr kAtOnce{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, sizeof(float)};
         stream_ = pa_stream_new(server.context(), "громкость", &kPeaks, nullptr);
         pa_stream_set_monitor_stream(stream_, input.index);
-        // One side only: see wake_up.
+        // One side only: whoever hears both may leave a program mute when it moves to a headset.
         pa_stream_connect_record(
             stream_, nullptr, &kAtOnce,
             static_cast<pa_stream_flags_t>(PA_STREAM_PEAK_DETECT | PA_STREAM_ADJUST_LATENCY |
