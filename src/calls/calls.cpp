@@ -12,6 +12,7 @@
 #include "config/config.h"
 #include "pipeline/pipeline.h"
 #include "platform/desktop.h"
+#include "platform/machine.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 #include "store/store.h"
@@ -228,8 +229,15 @@ Ending Calls::record(Job& job) {
         compression_waits.emplace();
         base::run_guarded("kv-call-record", [&] { video = job.video->start(recording); });
     }
-    while (!recording.wait_for_stop(kTurn))
+    std::optional<platform::Awake> awake;
+    while (!recording.wait_for_stop(kTurn)) {
+        if (recording.pauses.paused())
+            awake.reset();
+        else if (!awake)
+            awake.emplace("Запись");
         if (!job.recorder->turn() || (video && video->wants_stop())) stop(recording.number);
+    }
+    awake.reset();
     wait_for_change();  // and so do the stop's
     return finish(*this, recording, *job.recorder, std::move(video));
 }

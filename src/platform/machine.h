@@ -18,16 +18,18 @@ std::string architecture();    // "x86_64", "aarch64"
 uint64_t total_memory();       // bytes
 uint64_t free_memory();        // bytes that programs may still take
 
-// Keeps the machine awake while it lives.
+// Keeps an idle machine awake while it lives; the user may send it to sleep.
 class Awake {
 public:
     explicit Awake(const std::string& reason);
 
 private:
-    base::Fd hold_;  // the system waits for its end
+    std::shared_ptr<void> session_;  // the connection by which the desktop was asked, until this ends
+    base::Fd hold_;                  // the same of the system
 };
 
-// Keeps the screen saver off and the displays on while it lives. Not on the main thread: it asks the desktop.
+// Keeps the screen saver off, the displays on and the machine awake while it lives. Not on the main thread:
+// it asks the desktop.
 class ScreenAwake {
 public:
     explicit ScreenAwake(const std::string& reason);
@@ -35,6 +37,7 @@ public:
 
 private:
     struct Holds;
+    const Awake machine_;
     std::unique_ptr<Holds> holds_;
 };
 

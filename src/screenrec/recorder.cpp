@@ -27,7 +27,6 @@ constexpr int kRestarts = 3;
 constexpr auto kBeforeDrag = 150ms;    // of the picture before a move are the hand going for the badge
 constexpr int64_t kDropIsLate = 1500;  // ms without a button down
 constexpr double kFewMinutes = 15;
-constexpr const char* kAwakeReason = "Запись экрана";
 constexpr const char* kVideoLost = "Видео остановилось. Звук и текст пишутся дальше.";
 constexpr const char* kStoppedByUser = "показ остановлен на рабочем столе";
 
@@ -95,8 +94,7 @@ private:
         if (plan_.camera) camera_.emplace(plan_.base, *plan_.camera, plan_.preset.quality, *links_.clock);
         screen_.start_segment();
         open_tracks();
-        const platform::Awake awake(kAwakeReason);
-        const platform::ScreenAwake screen_awake(kAwakeReason);
+        const platform::ScreenAwake awake("Запись экрана");
         while (!wants_stop_ && !given_up_ && !stop.wait_for(kTurn)) turn();
     }
 

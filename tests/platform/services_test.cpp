@@ -16,6 +16,7 @@
 #include "platform/machine.h"
 #include "platform/secrets.h"
 #include "platform/volumes.h"
+#include "pretended_portal.h"
 
 namespace fs = std::filesystem;
 
@@ -76,6 +77,43 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     }
     lock_error = EWOULDBLOCK;
     fs::remove_all(folder.parent_path());
+}
+
+TEST(Awake, IsHeldByTheDesktopUntilItsEndAlsoWhenThatAnswersTooLate) {
+    std::mutex mutex;
+    std::string asked, asker;
+    std::optional<PretendedPortal::Call> late;
+    const auto shared = platform::native::session_bus();  // which the program is on to its end
+    const PretendedPortal session(
+        "<interface name='org.gnome.SessionManager'><method name='Inhibit'><arg type='s'/><arg type='u'/>"
+        "<arg type='s'/><arg type='u'/><arg type='u' direction='out'/></method></interface>",
+        [&](const PretendedPortal::Call& call) {
+            std::lock_guard lock(mutex);
+            asked += call.method + " ";
+            asker = g_dbus_method_invocation_get_sender(call.invocation);
+            if (late)
+                late = call;
+            else
+                call.answer(g_variant_new("(u)", 7));
+        });
+    const auto was_asked = [&](const char* all) {
+        std::lock_guard lock(mutex);
+        return asked == all;
+    };
+    const auto lets_go = [&] {
+        return eventually([&] { return !platform::native::is_on_bus(asker.c_str()); });
+    };
+    {
+        const platform::Awake awake("Запись");
+        EXPECT_TRUE(was_asked("Inhibit "));
+        EXPECT_TRUE(platform::native::is_on_bus(asker.c_str()));
+    }
+    EXPECT_TRUE(lets_go()) << "its connection is the hold";
+    late.emplace();
+    { const platform::Awake awake("Запись"); }
+    EXPECT_TRUE(was_asked("Inhibit Inhibit "));
+    late->answer(g_variant_new("(u)", 7));
+    EXPECT_TRUE(lets_go());
 }
 
 TEST(Volumes, AreFoundAlsoForFoldersThatAreStillToBeMade) {

@@ -14,7 +14,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/identity.h"
-#include "platform/linux/object.h"
+#include "platform/linux/bus.h"
 #include "platform/linux/x11.h"
 
 namespace platform {
@@ -45,6 +45,29 @@ std::string value_of(std::string_view text, std::string_view name, char separato
             return std::string(base::trim(line.substr(at + 1)));
     }
     return {};
+}
+
+// What sends an idle computer to sleep.
+struct SleepService {
+    const char *name, *path, *interface;
+    bool takes_flags;
+};
+constexpr SleepService kSleepServices[] = {
+    {"org.gnome.SessionManager", "/org/gnome/SessionManager", "org.gnome.SessionManager",
+     true},  // GNOME, Cinnamon, MATE
+    {"org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+     "org.freedesktop.PowerManagement.Inhibit", false},  // KDE, XFCE
+};
+
+bool hold_awake(GDBusConnection* session, const SleepService& service, const std::string& reason) {
+    constexpr guint32 kIdle = 8;  // while "suspend" is held, GNOME 48 refuses the user's own wish, too
+    GVariant* answer = g_dbus_connection_call_sync(
+        session, service.name, service.path, service.interface, "Inhibit",
+        service.takes_flags ? g_variant_new("(susu)", kApplicationName, 0U, reason.c_str(), kIdle)
+                            : g_variant_new("(ss)", kApplicationName, reason.c_str()),
+        nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, 2000, nullptr, nullptr);
+    if (answer) g_variant_unref(answer);
+    return answer;
 }
 
 }  // namespace
@@ -94,6 +117,16 @@ uint64_t free_memory() {
 }
 
 Awake::Awake(const std::string& reason) {
+    char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    auto session = native::connect_to_bus(address ? address : "");
+    g_free(address);
+    const bool is_held = session && std::ranges::any_of(kSleepServices, [&](const SleepService& service) {
+                             return hold_awake(session.get(), service, reason);
+                         });
+    session_ = std::move(session);  // also when the answer comes too late
+    // Before Debian 13 the system's lock doesn't stop these services, and from then on it refuses the user's
+    // own wish, too.
+    if (is_held) return;
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
     if (!bus) return;
     GUnixFDList* handles = nullptr;
@@ -125,7 +158,7 @@ struct ScreenAwake::Holds {
     }
 };
 
-ScreenAwake::ScreenAwake(const std::string& reason) : holds_(std::make_unique<Holds>()) {
+ScreenAwake::ScreenAwake(const std::string& reason) : machine_(reason), holds_(std::make_unique<Holds>()) {
     if (xcb_connection_t* server = holds_->server.get(); holds_->server.works())
         std::free(xcb_request_check(server, xcb_screensaver_suspend_checked(server, true)));
     if (holds_->bus)
