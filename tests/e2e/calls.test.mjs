@@ -112,6 +112,23 @@ test('a killed program finds its call again, and one that is told to quit saves 
   assert.deepEqual((await app.call('history_list')).map(({ kind, interrupted }) => [kind, interrupted]), [['call', false], ['call', false]]);
 });
 
+test('the badge keeps no memory for each level that it shows', async (t) => {
+  const app = await Korvel.start(t);
+  const pages = app.pages();
+  await app.call('calls_start', { appName: null });
+  await until(() => inBadge(app, "!!document.querySelector('.rec-on')"), 'the badge of the recording');
+  const [page] = app.pages().filter((pid) => !pages.includes(pid));
+  const megabytes = () => Number(readFileSync(`/proc/${page}/smaps_rollup`, 'utf8').match(/Private_Dirty: *(\d+)/)[1]) / 1024;
+  const show = (times) => app.evaluate(`for (let i = 0; i < ${times}; i += 1) {
+    __korvelReceive([['call:mic_level', { level: Math.random() }]]);
+    getComputedStyle(document.querySelector('.level')).height;  // it is styled
+  }`, 'call');
+  await show(100);
+  const before = megabytes();
+  await show(2000);
+  assert.ok(megabytes() < before + 30, `${before} MB, then ${megabytes()} MB`);
+});
+
 test('the level meters hear the microphone and end with their stop', async (t) => {
   const app = await Korvel.start(t);
   assert.deepEqual(await app.call('mic_devices'), { picked: '', devices: [{ id: 'microphone', name: 'Microphone', default: true }] });

@@ -16,7 +16,7 @@ const LINE_HEIGHT = 56;
 const RING_LENGTH = 2 * Math.PI * 12;
 
 const card = $('card');
-const showLevel = levelShower(card);
+const showLevel = levelShower(card.querySelector('.level'));
 
 // view: "none", "ask", "idle" (a call that nobody is asked about), "recording", "saving" or "saved".
 const fresh = (view, more = {}) => ({

@@ -10,7 +10,7 @@ import { html, render } from './util.js';
 
 const EDGE = 8;
 
-const showLevel = levelShower($('micgroup'));
+const showLevel = levelShower($('micgroup').querySelector('.level'));
 
 const SWITCHES = {
   system_audio: { group: $('sound'), on: 'Звук компьютера пишется', off: 'Звук компьютера не пишется' },

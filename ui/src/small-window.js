@@ -14,11 +14,15 @@ export function sayOfWindow(text) {
   soon = setTimeout(() => invokeQuietly('say', { text }), WINDOWS_STAND_MS);
 }
 
-/** Gives the function that shows a microphone's level as `--level` of the element. Without news it falls to 0. */
-export function levelShower(element) {
+/**
+ * Gives the function that shows a microphone's level by how much of the bar is to be seen. Without news it falls to 0. As a
+ * custom property each level would cost 40 kB that the web view keeps.
+ */
+export function levelShower(bar) {
   let fade = 0;
   return function show(level) {
-    element.style.setProperty('--level', Math.min(1, Math.sqrt(Math.max(0, Number(level) || 0)) * 1.25).toFixed(2));
+    const shown = Math.min(1, Math.sqrt(Math.max(0, Number(level) || 0)) * 1.25);
+    bar.style.clipPath = `inset(${Math.round(100 - 100 * shown)}% 0 0)`;
     clearTimeout(fade);
     if (level) fade = setTimeout(show, LEVEL_FADE_MS, 0);
   };
