@@ -380,20 +380,73 @@ test('closing saves first; a hanging write asks instead of losing edits', () => 
   assert.equal(await page.evaluate(() => app.state.closing), false);
 }));
 
-test('a notice that comes while the window is hidden is there when it shows again', () => withPage({}, async (page) => {
+/** The window has the keyboard, or another one. */
+const giveFocus = (page, isHere) => page.evaluate((hasFocus) => {
+  document.hasFocus = () => hasFocus;
+  window.dispatchEvent(new Event(hasFocus ? 'focus' : 'blur'));
+}, isHere);
+
+const minimise = (page) => page.evaluate(() => {
+  Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+  document.dispatchEvent(new Event('visibilitychange'));
+});
+
+test('a warning waits for who works in another window, until he is back or points at it', () => withPage({}, async (page) => {
   await stopClock(page);
-  const show = (isShown) => page.evaluate((hidden) => {
-    Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, !isShown);
   const toasts = () => page.evaluate(() => app.state.toasts.length);
-  await show(false);
-  await page.evaluate(() => fake.emit('job:log', { message: 'Notion не удалось: Notion не принял ключ', warning: true }));
-  await page.clock.runFor(60_000);
+  for (const comeBack of [() => giveFocus(page, true), () => page.mouse.move(300, 300)]) {
+    await giveFocus(page, false);
+    await page.evaluate(() => {
+      fake.emit('job:log', { message: 'Notion не удалось: Notion не принял ключ', warning: true });
+      fake.emit('job:log', { message: 'Markdown: Совещание.md' });
+    });
+    assert.equal(await toasts(), 2);
+    await page.clock.runFor(600_000);
+    assert.equal(await toasts(), 1);
+    await comeBack();
+    assert.equal(await toasts(), 1);
+    await page.clock.runFor(60_000);
+    assert.equal(await toasts(), 0);
+  }
+  await minimise(page);
+  await page.evaluate(() => app.addToast('Голос удалён'));
+  await page.clock.runFor(600_000);
   assert.equal(await toasts(), 1);
-  await show(true);
+}));
+
+test('the microphone is let go a minute after its user, and at once by a minimised window', () => withPage({}, async (page) => {
+  await stopClock(page);
+  const isOpen = () => page.evaluate(async () => {
+    await app.stateApplied();
+    return fake.calls.map(({ name }) => name).findLast((name) => name.startsWith('mic_monitor_')) === 'mic_monitor_start';
+  });
+  await page.evaluate(() => app.goSettingsPage('audio'));
+  assert.equal(await isOpen(), true);
+  await giveFocus(page, false);
+  await page.clock.runFor(50_000);
+  assert.equal(await isOpen(), true);  // he turns it up in the mixer beside it
+  await page.clock.runFor(20_000);
+  assert.equal(await isOpen(), false);
+  await page.evaluate(() => fake.emit('mic:level', { level: 0.5 }));
+  assert.equal(await page.evaluate(() => app.state.onbMicLevel), 0);
+  await page.mouse.move(300, 300);
+  assert.equal(await isOpen(), true);
+  await minimise(page);
+  await giveFocus(page, false);
+  assert.equal(await isOpen(), false);
+  await page.evaluate(() => delete document.hidden);
+  await giveFocus(page, true);
+  assert.equal(await isOpen(), true);
+}));
+
+test('a window that stays open over night calls yesterday\'s records so', () => withPage({}, async (page) => {
+  await stopClock(page);
+  await page.evaluate((record) => fake.emit('history:added', { ...record, created_at: Date.now() / 1000, updated_at: Date.now() / 1000 }), RECORD);
+  await page.evaluate(() => app.goHistory());
+  await page.locator('.day', { hasText: 'Сегодня' }).waitFor();
+  await page.clock.setSystemTime(Date.now() + 25 * 3_600_000);
   await page.clock.runFor(60_000);
-  assert.equal(await toasts(), 0);
+  await page.locator('.day', { hasText: 'Вчера' }).waitFor();
 }));
 
 test('the close waits for a settings field that was left a moment ago', () => withPage({}, async (page) => {

@@ -84,6 +84,8 @@ class App extends Component {
       _rows: [], _rowsOver: [], _typed: {}, _buttons: 0, _pressed: {}, _stoppedAt: 0,
       // AI runs
       _aiGen: 0,
+      // notices that came while the user was elsewhere
+      _unseen: [],
     });
     this.listeners = [
       [window, 'keydown', this.onGlobalKey],
@@ -91,7 +93,8 @@ class App extends Component {
       [window, 'keydown', this.noteWork, true],
       [window, 'pointerdown', this.noteWork, true],
       ...['pointermove', 'pointerup', 'pointercancel'].map((event) => [window, event, this.notePointer, true]),
-      [document, 'visibilitychange', () => this.setState({ docHidden: document.hidden })],
+      ...['focus', 'blur'].map((event) => [window, event, this.noteUser]),
+      [document, 'visibilitychange', this.noteUser],
       [window, 'resize', this.onWindowResize],
       // Text dragged inside the page must not look like a file to drop.
       [document, 'dragstart', (e) => e.preventDefault()],
@@ -142,6 +145,7 @@ class App extends Component {
     copyAsText();
     renewFocusedControls();
     tellFocusOfWindow();
+    setInterval(this.followDay, 60_000);
     this.backend.attach();
     if (NATIVE_TITLEBAR) this.watchFullscreen();
   }

@@ -45,12 +45,14 @@ export const monitors = {
 
   /** Both levels come many times a second; they share one drawing. */
   onMicLevel(level) {
+    if (!this._micOn) return;  // it was on its way
     const heard = level > HEARD_LEVEL ? { onbMicHeard: true, micLastHeard: Date.now() } : {};
     this.patchQuietly({ onbMicLevel: level, ...heard });
     this.drawSoon();
   },
 
   onSysLevel(level) {
+    if (!this._audioMicOn) return;
     this.patchQuietly({ sysLevel: level });
     this.drawSoon();
   },
@@ -64,9 +66,9 @@ export const monitors = {
   },
 
   syncAudioMic() {
-    const { screen, settingsPage, onboardingOpen, onbStep, docHidden, callsRecording } = this.state;
-    const visible = screen === 'settings' && settingsPage === 'audio' && !onboardingOpen && !docHidden;
-    const listShown = visible || (onboardingOpen && onbStep === this.micStep() && !docHidden);
+    const { screen, settingsPage, onboardingOpen, onbStep, isLeft, callsRecording } = this.state;
+    const visible = screen === 'settings' && settingsPage === 'audio' && !onboardingOpen && !isLeft;
+    const listShown = visible || (onboardingOpen && onbStep === this.micStep());
     if (listShown !== this._micListShown) {
       this._micListShown = listShown;
       if (listShown) this.watchMicDevices();

@@ -5,6 +5,7 @@ import { invoke } from '../native.js';
 
 const WRITING_MS = 10000;  // who pauses for longer has finished
 const FREE_AGAIN_MS = 500;
+const LOOKS_ON_MS = 60_000;  // from the window beside it, where he turns up his microphone say
 const SLOW_DOUBLE_CLICK_MS = 700;  // desktops take 400 for one, many people more
 const LISTS = ['home', 'history'];  // where one waits for a record
 
@@ -121,7 +122,29 @@ export const navigation = {
     this._buttons = buttons;
     this._workedAt = Date.now();
   },
-  notePointer({ buttons }) { this._buttons = buttons; },
+  notePointer({ buttons }) {
+    this._buttons = buttons;
+    if (!document.hasFocus()) this.noteUser();
+  },
+
+  /**
+   * The user comes to this window or leaves it, or points at it from another one. Whether that covers it nobody knows:
+   * `document.hidden` is true only for a minimised window.
+   */
+  noteUser() {
+    const isLeft = document.hidden;
+    clearTimeout(this._leaving);
+    if (isLeft !== this.state.isLeft) this.setState({ isLeft });
+    if (isLeft) return;
+    this._unseen.splice(0).forEach((leaveLater) => leaveLater());
+    if (!document.hasFocus()) this._leaving = setTimeout(() => this.setState({ isLeft: true }), LOOKS_ON_MS);
+  },
+
+  /** A window that stays open over night calls the days anew. */
+  followDay() {
+    const today = new Date().toDateString();
+    if (today !== this.state.today) this.setState({ today });
+  },
 
   /**
    * The first of two clicks has led to another screen, taken its button away, or given it another meaning: the second one isn't

@@ -138,7 +138,9 @@ export const popups = {
     this.setState(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
     this.say(text);
     const leaveLater = () => setTimeout(() => this.startRemoveToast(id), toastLife(kind, action));
-    if (document.hidden) document.addEventListener('visibilitychange', leaveLater, { once: true });  // when somebody sees it
+    // An ordinary one would lie for good on what is read here by who types in the window beside.
+    const isTrouble = kind === 'err' || kind === 'warn';
+    if (document.hidden || (isTrouble && !document.hasFocus())) this._unseen.push(leaveLater);
     else leaveLater();
   },
   addError(text, action) { this.addToast(text, 'err', action); },
