@@ -71,7 +71,10 @@ Result<> delete_secrets(const Json& old, Json& document) {
 Result<> check_folder(const std::string& folder) {
     if (folder.empty()) return {};
     if (!folder.starts_with('/')) return base::fail("Нужен полный путь к папке");
-    if (!base::is_folder_in_reach(folder)) return base::fail("Такой папки нет");
+    if (!base::disk_answers(base::fs::path(folder) / "", base::kToWakeUp))
+        return base::fail(
+            "Диск с этой папкой не отвечает. Проверьте, подключён ли он, и попробуйте ещё раз.");
+    if (!base::is_folder(folder)) return base::fail("Такой папки нет");
     return {};
 }
 

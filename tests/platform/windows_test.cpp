@@ -13,6 +13,7 @@
 #include "platform/media.h"
 #include "platform/web_view.h"
 #include "support/file_server.h"
+#include "support/silent_folder.h"
 
 // After the test library, whose names its macros would break.
 #include <X11/extensions/shape.h>
@@ -588,6 +589,33 @@ TEST_F(Windows, SavingGivesANameThatTheDiskTakes) {
         EXPECT_THAT(*chosen,
                     ElementsAre(folder + (folder == "/proc/" ? "Урок 7_ Дроби_.mp4" : "Урок 7: Дроби?.mp4")));
     }
+}
+
+TEST_F(Windows, SavingBeginsAtHomeWhenTheProposedDiskDoesNotAnswer) {
+    open(options("main"));
+    const SilentFolder disk("/tmp/silent");
+    const DiskClock clock;
+    int given_up = 0;
+    auto save = [&](const char* name) {
+        choose_files({.window = "main", .proposed = disk.path / name, .save = true},
+                     [&](auto files) { given_up += files.empty(); });
+    };
+    save("a.md");
+    save("b.md");  // who sees no dialog yet clicks again
+    GtkWidget* chooser = active_dialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
+    ASSERT_TRUE(chooser);
+    EXPECT_TRUE(DesktopSession::wait([&] {
+        g_autofree char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(chooser));
+        return name && name == std::filesystem::current_path() / "b.md";
+    }));
+    EXPECT_EQ(given_up, 1);
+    DesktopSession::act("key Escape");
+    EXPECT_TRUE(DesktopSession::wait([&] { return given_up == 2; }));
+
+    save("c.md");  // and who closes the window has nobody left to answer
+    destroy_window("main");
+    open(options("main"));
+    EXPECT_TRUE(DesktopSession::wait([&] { return given_up == 3; }));
 }
 
 TEST_F(Windows, FileDialogsAreNoLargerThanTheScreen) {

@@ -46,24 +46,6 @@ TEST(LowDiskView, RoundsForTheReader) {
 
 using RecordingInfo = TempHome;
 
-// Goes on by a tenth of a second with each look at it, and stands when a sleeping disk wakes up.
-class DiskClock : public base::Clock {
-public:
-    explicit DiskClock(int64_t sleep = INT64_MAX) : sleep_(sleep) { base::disk_clock = this; }
-    ~DiskClock() override { base::disk_clock = &base::steady_clock(); }
-    int64_t millis() const override {
-        if (now_ >= sleep_)
-            SilentFolder::wake();
-        else
-            now_ += 100;
-        return now_;
-    }
-
-private:
-    const int64_t sleep_;
-    mutable int64_t now_ = 0;
-};
-
 TEST_F(RecordingInfo, AWarningGoesWithItsRecordingAndOthersStay) {
     show_low_disk("running", screenrec::Volume::app, 6, 7);
     EXPECT_EQ(current_view()["recording"], 7);
@@ -110,6 +92,9 @@ TEST_F(RecordingInfo, DoesNotWaitForADiskThatDoesNotAnswer) {
     ASSERT_FALSE(folder);
     EXPECT_TRUE(folder.error().text.starts_with("Диск с папкой для записей не отвечает."))
         << folder.error().text;
+    const auto chosen = config::check_folder(far.path);
+    ASSERT_FALSE(chosen);
+    EXPECT_TRUE(chosen.error().text.starts_with("Диск с этой папкой не отвечает.")) << chosen.error().text;
     const auto film = record_files::resolve_record(far.path / "film.mp4");
     ASSERT_FALSE(film);
     EXPECT_EQ(film.error().text, "Диск с роликом не отвечает.");

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string_view>
 
+#include "base/disk.h"
 #include "base/files.h"
 
 // A folder on a disk that doesn't answer as long as this object lives, with those in it. For one source of a
@@ -27,6 +28,24 @@ public:
 
     static inline std::filesystem::path path;
     static inline std::atomic<bool> silent = false;
+};
+
+// Goes on by a tenth of a second with each look at it, and stands when a sleeping disk wakes up.
+class DiskClock : public base::Clock {
+public:
+    explicit DiskClock(int64_t sleep = INT64_MAX) : sleep_(sleep) { base::disk_clock = this; }
+    ~DiskClock() override { base::disk_clock = &base::steady_clock(); }
+    int64_t millis() const override {
+        if (now_ >= sleep_)
+            SilentFolder::wake();
+        else
+            now_ += 100;
+        return now_;
+    }
+
+private:
+    const int64_t sleep_;
+    mutable int64_t now_ = 0;
 };
 
 // The system's, in this program.

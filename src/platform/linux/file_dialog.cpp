@@ -4,8 +4,11 @@
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "platform/desktop.h"
 #include "platform/linux/gtk_window.h"
+#include "platform/linux/object.h"
+#include "platform/main_loop.h"
 
 namespace platform {
 
@@ -16,7 +19,13 @@ namespace fs = std::filesystem;
 struct Question {
     FileDialog dialog;
     std::function<void(std::vector<fs::path>)> done;
+    native::Object<WebKitWebView> page;  // that asks
 };
+
+WebKitWebView* page_of(const FileDialog& dialog) {
+    auto* window = native::find_window(dialog.window);
+    return window ? window->view : nullptr;
+}
 
 GtkWindow* parent_of(const FileDialog& dialog) {
     auto* window = native::find_window(dialog.window);
@@ -177,11 +186,22 @@ void save_file(Question* question) {
 }  // namespace
 
 void choose_files(const FileDialog& dialog, std::function<void(std::vector<fs::path>)> done) {
-    auto* question = new Question{dialog, std::move(done)};
-    if (dialog.save)
-        save_file(question);
-    else
-        open_files(question);
+    static Question* latest = nullptr;
+    WebKitWebView* page = page_of(dialog);
+    if (page) g_object_ref(page);
+    latest = new Question{dialog, std::move(done), native::Object<WebKitWebView>(page)};
+    auto show = [question = latest] { question->dialog.save ? save_file(question) : open_files(question); };
+    if (dialog.proposed.empty()) return show();
+    // On the main thread all windows would wait for a disk that doesn't answer. Who sees no dialog yet may
+    // ask again, for another one, or close the window.
+    base::run_on_pool([=, question = latest] {
+        fs::path& proposed = question->dialog.proposed;
+        if (!base::disk_answers(proposed, base::kToWakeUp)) proposed = proposed.filename();  // at home
+        post([=] {
+            const bool is_wanted = question == latest && question->page.get() == page_of(question->dialog);
+            is_wanted ? show() : finish(question, {});
+        });
+    });
 }
 
 }  // namespace platform
