@@ -106,7 +106,11 @@ ui_close::Services close_services(App& app) {
                 });
                 app.dictation.page_closed();
             },
-        .close_window = shell::close_main_window,
+        .close_window =
+            [&app] {
+                shell::close_main_window();
+                app.playback.page_closed();
+            },
         .open_window = [] { shell::show_main_window("его открыли, пока оно закрывалось"); },
         .wind_down = [&app] { wind_down(app); },
         .quit = [&app] { wind_down_and_quit(app); },

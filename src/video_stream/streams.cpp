@@ -43,6 +43,7 @@ std::optional<uint32_t> segment_named(std::string_view name) {
 }  // namespace
 
 base::Result<StreamSession> Streams::open(const fs::path& file, const std::string& name) {
+    const int pages = closed_pages_;
     auto duration = ffmpeg::ffprobe_duration(file);
     if (!duration)
         if (auto probe = ffmpeg::probe_media(file)) duration = static_cast<double>(probe->duration_ms) / 1000;
@@ -58,6 +59,7 @@ base::Result<StreamSession> Streams::open(const fs::path& file, const std::strin
     base::log_info("поток для просмотра: {} ({:.0f} мин)", base::path_text(file), *duration / 60);
 
     std::lock_guard lock(mutex_);
+    if (pages != closed_pages_) return base::fail_text(kClosed);  // a slow disk takes its time
     sessions_.push_back(session);
     if (sessions_.size() > kMostSessions) sessions_.pop_front();
     return session;
@@ -110,6 +112,15 @@ void Streams::leave(const std::string& sid) {
         std::erase_if(sessions_, [&](const StreamSession& each) { return each.sid == sid; });
     }
     stop_unwatched(session->folder);
+}
+
+void Streams::page_closed() {
+    {
+        std::lock_guard lock(mutex_);
+        ++closed_pages_;
+        sessions_.clear();
+    }
+    if (auto folder = converter_.folder()) stop_unwatched(*folder);
 }
 
 void Streams::stop_unwatched(const fs::path& folder) {

@@ -19,6 +19,7 @@ public:
     base::Result<StreamSession> open(const fs::path& file, const std::string& name);
     platform::MediaAnswer serve(std::string_view path);
     void leave(const std::string& sid);
+    void page_closed();  // as if it had left all of them, and those that are being opened
 
 private:
     std::optional<StreamSession> find_session(std::string_view sid) const;
@@ -29,6 +30,7 @@ private:
     const base::Clock& clock_;
     mutable std::mutex mutex_;
     std::deque<StreamSession> sessions_;  // the oldest first
+    std::atomic<int> closed_pages_ = 0;
     std::atomic<uint64_t> segment_requests_ = 0;
 };
 

@@ -66,6 +66,10 @@ void Playback::leave_stream(const std::string& sid) {
     parts_->streams.leave(sid);
 }
 
+void Playback::page_closed() {
+    parts_->streams.page_closed();
+}
+
 base::Result<Json> Playback::make_preview(const std::string& file) {
     const fs::path source = absolute_path(file);
     auto name = preview_copy_name(source);

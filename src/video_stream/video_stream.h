@@ -26,6 +26,7 @@ public:
     base::Result<base::Json> open_stream(const std::string& file);
     platform::MediaAnswer serve(std::string_view path);  // may wait 30 s for a segment
     void leave_stream(const std::string& sid);           // lets go of the file
+    void page_closed();                                  // lets go of all files
 
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
     // seconds away.

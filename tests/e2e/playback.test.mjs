@@ -58,7 +58,7 @@ test('who has left a record can take out the disk with its file, and finds his p
   const hours = 10 * 3600;  // the converter would go on for long
   ffmpeg('-f', 'lavfi', '-i', `color=gray:64x64:0.1:d=${hours}`, ...UNPLAYABLE.options, film);
   for (const file of [sound, video, film]) addRecord(new Korvel(home), file, file === film ? hours : 60);
-  const app = await Korvel.start(t, { home, settings: {} });
+  const app = await Korvel.start(t, { home, settings: { dictation: { enabled: true } } });  // it outlives its window
   const asked = (question, path) => {
     try {
       return question(path);
@@ -77,10 +77,16 @@ test('who has left a record can take out the disk with its file, and finds his p
     await until(() => !isHeld(file), `${file} to be let go`, PATIENCE);
     await click(app, 'button.nm', basename(file));
     assert.notEqual(await clock(), '0:00');
-    await click(app, '[aria-label=Главная]');
+    if (file !== film) await click(app, '[aria-label=Главная]');
   }
   const [stream] = readdirSync(app.path('Копии для просмотра'));
-  assert.equal(existsSync(join(app.path('Копии для просмотра'), stream, `seg${hours / 2 - 1}.ts`)), false);
+  const isConverted = (second) => existsSync(join(app.path('Копии для просмотра'), stream, `seg${second / 2}.ts`));
+  await click(app, '.play');
+  await app.evaluate(`document.querySelector('video').currentTime = ${hours / 2}`);
+  await until(() => isConverted(hours / 2 + 10) && isHeld(film), 'the film to play on', PATIENCE);
+  await app.pressClose();
+  await until(() => !isHeld(film), 'the film to be let go with the window', PATIENCE);
+  assert.equal(isConverted(hours - 2), false);
 });
 
 test('sound whose length the web view only guesses plays as a copy, and so does what it refuses', async (t) => {

@@ -133,6 +133,27 @@ TEST_F(PlaybackTest, StreamThatWasLeftHoldsItsFileNoLonger) {
     EXPECT_FALSE(converter.folder());
 }
 
+TEST_F(PlaybackTest, AClosedPageHoldsNoFileNorOneThatItIsOpening) {
+    const fs::path file = make_awkward();
+    replace_converter("exec sleep 1000");
+    StreamConverter converter([] { return std::vector<ffmpeg::Encoder>(1); });
+    Streams streams(converter);
+    const StreamSession watched = streams.open(file, "a").value();
+    EXPECT_TRUE(converter.supervise(watched, 0));
+    fs::remove(home / "bin/ffprobe");  // a link
+    write(home / "bin/ffprobe", fmt::format("#!/bin/sh\ncd {}\n>asked\nuntil [ -e go ]; do sleep 0.01; done\n"
+                                            "echo 3\n",
+                                            home.native()));
+    ::chmod((home / "bin/ffprobe").c_str(), 0755);
+    auto opening = std::async(std::launch::async, [&] { return streams.open(file, "b"); });
+    while (!fs::exists(home / "asked")) base::sleep_ms(1);
+    streams.page_closed();
+    EXPECT_FALSE(converter.folder());
+    write(home / "go", "");
+    EXPECT_FALSE(opening.get());
+    EXPECT_TRUE(streams.open(file, "b")) << "from the next page";
+}
+
 TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     const fs::path file = make_awkward();
     EXPECT_THAT(form_of(segment(playback, open(file), 0)), HasSubstr("h264,94,yuv420p"));
