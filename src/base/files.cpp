@@ -289,6 +289,12 @@ Result<fs::path> user_temp_dir() {
     return make_folder_of_user(caches / "korvel");
 }
 
+Result<fs::path> user_memory_dir() {
+    const char* parent = std::getenv("XDG_RUNTIME_DIR");
+    if (!parent || *parent != '/') return system_failure(ENOENT);
+    return make_folder_of_user(fs::path(parent) / "korvel");
+}
+
 std::string file_name(const fs::path& path) {
     return repair_utf8(path.filename().native());
 }

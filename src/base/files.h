@@ -75,7 +75,8 @@ bool is_folder(const fs::path& path);
 Result<> write_atomic(const fs::path& target, std::string_view bytes, int mode = 0600);
 
 Result<> make_private_folder(const fs::path& folder);  // with its parents; 0700
-Result<fs::path> user_temp_dir();  // 0700, owned by this user, never a link; mostly the same one
+Result<fs::path> user_temp_dir();    // 0700, owned by this user, never a link; mostly the same one
+Result<fs::path> user_memory_dir();  // such a one in memory; not every session has it
 std::string unique_temp_name(std::string_view suffix = ".tmp");  // short: "<pid>-<n><suffix>"
 
 std::string file_name(const fs::path& path);  // last component, repaired to UTF-8

@@ -40,8 +40,11 @@ std::string free_id(const Json& prompts) {
 
 void remove_unfinished_writes() {
     base::remove_unfinished_files(config::data_dir(), 2);
-    models::remove_unfinished_downloads();                  // they lie deeper
-    base::remove_quietly(screenrec::preview_image_path());  // who quits before the camera is off
+    models::remove_unfinished_downloads();  // they lie deeper
+    // Who quits before the camera is off leaves its picture, and an earlier version did so on the disk.
+    for (const auto& still :
+         {screenrec::preview_image_path(), config::data_dir() / "work/camera-preview.jpg"})
+        base::remove_quietly(still);
     const Json settings = config::load();
     for (const char* key : {"output.kb_folder", "integrations.obsidian.folder", "watch_folder"})
         base::remove_unfinished_copies(config::get_str(settings, key));

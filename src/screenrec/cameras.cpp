@@ -76,7 +76,8 @@ Result<ChosenCamera> resolve_camera(const std::string& name) {
 }
 
 fs::path preview_image_path() {
-    return config::data_dir() / "work/camera-preview.jpg";
+    // On a disk that would be 2 GB an hour.
+    return base::user_memory_dir().value_or(config::data_dir() / "work") / "camera-preview.jpg";
 }
 
 std::string shorten_label(std::string_view text, size_t max) {

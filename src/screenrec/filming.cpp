@@ -127,21 +127,16 @@ Result<> open_camera(Filming& filming, FrameSize size) {
     return base::fail("камера не открылась: ни кадра за {} с", kFirstFrame.count());
 }
 
+// Where the picture finds no room the converter goes on without it, as it may also record the camera.
 std::vector<std::string> preview_output_args() {
-    (void)base::make_private_folder(preview_image_path().parent_path());  // the converter tells of a failure
-    return {
-        "-an",
+    (void)base::make_private_folder(preview_image_path().parent_path());
+    ffmpeg::Arguments arguments = {
         "-vf",
-        fmt::format("setpts=PTS-STARTPTS,fps={},scale={}:-2,format=yuvj420p", kPreviewRate, kPreviewWidth),
-        "-q:v",
-        "4",
-        "-f",
-        "image2",
-        "-update",
-        "1",
-        "-atomic_writing",
-        "1",
-        preview_image_path()};
+        fmt::format("setpts=PTS-STARTPTS,fps={},scale={}:-2,format=yuvj420p", kPreviewRate, kPreviewWidth)};
+    ffmpeg::append(arguments, {"-map", "0:v", "-c:v", "mjpeg", "-q:v", "4", "-f", "fifo", "-attempt_recovery",
+                               "1", "-drop_pkts_on_overflow", "1", "-fifo_format", "image2", "-format_opts",
+                               "update=1:atomic_writing=1", preview_image_path()});
+    return arguments;
 }
 
 }  // namespace

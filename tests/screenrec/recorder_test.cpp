@@ -458,6 +458,18 @@ TEST_F(Recording, TheScreenGoesOnWithoutCameraAndTrack) {
     }
 }
 
+TEST_F(Recording, TheCameraNeedsNoRoomForItsSmallPicture) {
+    const fs::path unfinished = preview_image_path() += ".tmp";
+    fs::create_symlink("/dev/full", unfinished);
+    plan.camera = "";
+    start();
+    film(1);
+    grow(camera_segment_path(plan.base, 1));
+    EXPECT_EQ(recorder->end(now())->camera->segments.size(), 1u);
+    EXPECT_THAT(news.drain(), IsEmpty());
+    fs::remove(unfinished);
+}
+
 TEST_F(Recording, ACameraThatHangsHoldsNothingUp) {
     ASSERT_EQ(camera_devices(true).size(), 1u);
     camera.hangs = true;
@@ -539,6 +551,12 @@ TEST_F(Recording, TheStandbyTriesUntilTheCameraIsFree) {
     EXPECT_THAT(read(preview_image_path()), testing::StartsWith("\xff\xd8"));
     *standby = {};
     EXPECT_EQ(camera.streams, 0);
+
+    const std::string memory = std::getenv("XDG_RUNTIME_DIR");
+    EXPECT_TRUE(base::lies_in(preview_image_path(), memory));
+    ::unsetenv("XDG_RUNTIME_DIR");  // as in a session without it
+    EXPECT_TRUE(base::lies_in(preview_image_path(), data));
+    ::setenv("XDG_RUNTIME_DIR", memory.c_str(), 1);
 }
 
 }  // namespace
