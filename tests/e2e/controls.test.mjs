@@ -229,6 +229,7 @@ test('large text enlarges the main page, and panels as wholes', async (t) => {
   await app.call('capture_open');
   await shown('capture');
   assert.ok(await app.evaluate('innerWidth') < 1000);
+  assert.equal(await app.evaluate('getComputedStyle(document.querySelector(".rail")).flexDirection'), 'column', 'its layout is that of its width');
   assert.deepEqual([await app.evaluate('innerWidth', 'capture'), placeOf('capture')[2]], [588, 882]);
   await app.call('capture_close');
   await app.call('calls_start', { appName: null });

@@ -58,7 +58,7 @@ async function rulesLike(pattern) {
 }
 
 test('narrow layouts come with large text, too: the web view zooms no pixels of these rules', async () => {
-  assert.deepEqual((await rulesLike(/@container[^{]+/g)).filter((rule) => !/\d(\.\d+)?rem\)/.test(rule)), []);
+  assert.deepEqual((await rulesLike(/@container[^{]+/g)).filter((rule) => !/\d(\.\d+)?lh\)/.test(rule)), []);
 });
 
 test('a text that is cut after some lines is seen to change: with hidden overflow the web view leaves the old one', async () => {
