@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "audio_in/monitors.h"
 #include "calls/calls.h"
 #include "calls/detector.h"
@@ -41,7 +43,7 @@ struct App {
     hotkeys::HotkeyState hotkeys;
     commands::State state;
     commands::Dispatcher dispatcher;
-    bool is_set_up = false;  // main thread
+    std::atomic<bool> is_set_up = false;
 };
 
 void join_features(App& app);

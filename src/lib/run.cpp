@@ -76,6 +76,20 @@ void log_uncaught_exceptions() {
     });
 }
 
+// Whoever has built or installed a newer version and opens the program means that one. What is half typed in
+// an open window may be saved nowhere yet.
+bool begins_newer_version(App& app, const platform::Launch& launch) {
+    std::error_code error;
+    if (!platform::is_replaced() || !base::fs::exists(base::own_program(), error) || !app.is_set_up ||
+        launch.arguments.size() > 1 || shell::main_window_exists() || app.calls.hooks.about_to_film() ||
+        app.calls.is_active() || !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
+        !updater::busy_reason(commands::running_work(app.state)).empty())
+        return false;
+    base::log_info("запущена новая версия — перехожу на неё");
+    app.close.request_close(ui_close::CloseReason::Restart);
+    return true;
+}
+
 void launched_again(App& app, const platform::Launch& launch) {
     if (!app.is_set_up) return platform::post_after(500, [&app, launch] { launched_again(app, launch); });
     app.close.want_window();
@@ -284,7 +298,9 @@ int run(Arguments arguments) {
     platform::Launch launch{app.arguments, app.launch_folder};
     // On the main thread, whose loop begins when log and settings are ready: launches may come at once.
     auto on_launch = [&app](const platform::Launch& next) {
-        platform::post([&app, next] { launched_again(app, next); });
+        const bool stays = !begins_newer_version(app, next);
+        if (stays) platform::post([&app, next] { launched_again(app, next); });
+        return stays;
     };
     if (!platform::claim_instance(folder, launch, on_launch)) return 0;
 

@@ -1,6 +1,7 @@
 #include "base/files.h"
 #include "config/config.h"
 #include "lib/app.h"
+#include "platform/desktop.h"
 #include "platform/instance.h"
 #include "platform/main_loop.h"
 #include "shell/shell.h"
@@ -31,7 +32,11 @@ std::optional<ui_close::HeldUpdate> take_update(App& app) {
     return ui_close::HeldUpdate{
         .possible = [] { return updater::check_replaceable(base::own_program().parent_path()); },
         .install = [&app, update] { return install_and_restart(app, *update); },
-        .put_back = [&app, update] { app.update.put_back(update); },
+        .put_back =
+            [&app, update](const std::string& why) {
+                app.update.put_back(update);
+                if (!shell::main_window_exists()) platform::notify("Обновления", why);  // from the tray
+            },
     };
 }
 

@@ -151,7 +151,7 @@ base::Result<> Coordinator::install_update() {
     }
     if (installed) return {};
     UPDATE_INSTALLING = false;
-    update->put_back();
+    update->put_back(installed.error().text);
     base::log_error("updater install: {}", installed.error().text);
     return installed;
 }

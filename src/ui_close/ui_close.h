@@ -28,7 +28,7 @@ bool keep_in_tray();  // dictation, calls or the watched folder need the program
 struct HeldUpdate {
     std::function<base::Result<>()> possible;  // asked before any work is ended for it
     std::function<base::Result<>()> install;
-    std::function<void()> put_back;  // after a failed installation it can be tried again
+    std::function<void(const std::string& why)> put_back;  // it wasn't installed, and can be tried again
 };
 
 // What the handshake needs from the others; lib joins them. All but the first two may block.

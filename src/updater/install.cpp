@@ -10,6 +10,8 @@
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/log.h"
+#include "base/process.h"
 #include "base/text.h"
 #include "platform/identity.h"
 #include "updater/release.h"
@@ -106,6 +108,26 @@ base::Result<> unpack(const std::string& package, const fs::path& folder) {
     return check_links(folder);
 }
 
+std::string joined(const char* variable, const fs::path& folder) {
+    const char* now = std::getenv(variable);
+    return now && *now ? fmt::format("{}:{}", now, folder.native()) : folder.native();
+}
+
+// One made for a later system doesn't start on this one, and nothing else would be left. What the user laid
+// beside the old version, libraries and the converter say, will move on to it.
+base::Result<> check_start(const fs::path& fresh, const fs::path& folder) {
+    auto tried = base::run_process({.program = fresh / kProgram,
+                                    .arguments = {"--help"},
+                                    .variables = {{"LD_LIBRARY_PATH", joined("LD_LIBRARY_PATH", folder)},
+                                                  {"PATH", joined("PATH", folder / "tools/ffmpeg/bin")}}},
+                                   {}, {.time = std::chrono::minutes(1)});
+    if (!tried) return base::pass(tried);
+    if (tried->status.ok()) return {};
+    base::log_error("updater: новая версия не запускается ({}): {}", tried->status.text(), tried->errors);
+    if (!tried->output.empty()) return base::fail("{}", base::trim(tried->output));  // packages that it lacks
+    return base::fail("новая версия здесь не запускается. Подробности — в журнале приложения.");
+}
+
 // Others may write to the folder that the program lies in, too: what bears our name there may be theirs. What
 // was opened stays what it is.
 base::Fd open_own(const fs::path& folder) {
@@ -146,6 +168,7 @@ base::Result<> replace_folder(const std::string& package, const fs::path& folder
     if (!fs::create_directory(fresh, folder, error)) return base::system_failure(error.value());
     base::ScopeGuard tidy([&] { fs::remove_all(fresh, error); });
     if (auto unpacked = unpack(package, fresh); !unpacked) return unpacked;
+    if (auto starts = check_start(fresh, folder); !starts) return starts;
 
     // Under the name of the old version first: whatever bears that name is never deleted unseen.
     if (::rename(fresh.c_str(), old.c_str()) != 0) return base::system_failure();

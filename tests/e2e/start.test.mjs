@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -77,6 +77,34 @@ test('the page saves before the window closes; the program stays in the tray or 
 
   await app.pressClose();
   assert.equal(await app.ended(), 0);
+});
+
+test('who starts a newer version gets it unless the old one has its window open, and then reads so', async (t) => {
+  const home = newHome(t), program = join(home, 'korvel');
+  const install = () => copyFileSync(PROGRAM, program);
+  install();
+  const env = { KORVEL_RESOURCES: join(ROOT, 'resources') };
+  const app = await Korvel.start(t, { home, program, env, settings: { dictation: { enabled: true } } });
+  const starts = () => app.log().split('старт Korvel').length - 1;
+  const launches = [];
+  const launch = async () => {
+    launches.push(app.launch());
+    assert.equal(await launches.at(-1).exit, 0);
+  };
+  await launch();
+  renameSync(program, `${program}.old`);  // as linkers do
+  rmSync(`${program}.old`);
+  install();
+  await launch();
+  await until(() => launches[1].errors.includes('прежняя версия'), 'the terminal to tell');
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  assert.equal(starts(), 1);
+  await launch();
+  await until(() => starts() === 2, 'the new version');
+  await app.connect();
+  await until(async () => (await app.windows()).includes('main'), 'its window');
+  assert.deepEqual([launches[0].errors, launches[2].errors], ['', '']);
 });
 
 test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {

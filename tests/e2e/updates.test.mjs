@@ -72,12 +72,15 @@ test('only a newer package with our signature is kept, and a copy that was insta
   }
   const told = await hearNotices(t);
   await app.call('set_config_value', { key: 'dictation.enabled', value: true });  // the program outlives its window
-  await app.pressClose();
-  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
-  await chooseInTray(app, 'Проверить обновление');
-  await told('У вас последняя версия');
-  await app.launch().exit;
-  await until(() => app.evaluate('!!window.korvel && document.readyState === "complete"').catch(() => false), 'the new window');
+  const askInTray = async (answer) => {
+    await app.pressClose();
+    await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+    await chooseInTray(app, 'Проверить обновление');
+    await told(answer);
+    await app.launch().exit;
+    await until(() => app.evaluate('!!window.korvel && document.readyState === "complete"').catch(() => false), 'the new window');
+  };
+  await askInTray('У вас последняя версия');
 
   host.offer(NEXT, file, { key: 'other' });
   assert.match((await check('update:error')).message, /чужим ключом/);
@@ -104,11 +107,12 @@ test('only a newer package with our signature is kept, and a copy that was insta
   assert.equal(await stage(), 'ready');
 
   await press(app, 'Обновление приложения');
-  await app.logged('пакет не читается');
+  await shows(app, 'Не удалось установить обновление: пакет не читается');
   await app.call('calls_start');  // the program goes on as before
   await until(async () => (await app.call('calls_status')).elapsed_sec > 3, 'the recording');
   await app.call('calls_stop');
   await app.logged('шум микрофона убран');
+  await askInTray('пакет не читается');
 
   rmSync(mark);
   await press(app, 'Обновление приложения');
@@ -128,6 +132,10 @@ test('an installed copy updates itself from the tray and comes back there with i
     run('tar', '-C', folder, '-xf', host.path('old.tar.gz'));
   }
   appendFileSync(join(next, 'korvel/korvel.bin'), 'newer');
+  // It needs a library that only the user has laid beside the old one.
+  const library = join(installed, 'korvel', readdirSync(join(next, 'korvel')).find((name) => name.startsWith('libfmt')));
+  copyFileSync(library, library.replace('libfmt', 'libfmz'));
+  run('sed', '-i', 's/libfmt/libfmz/', join(next, 'korvel/korvel.bin'));
   writeFileSync(join(next, 'korvel/version.txt'), NEXT);
   run('tar', '-C', next, '-I', 'gzip -1', '-cf', host.path('new.tar.gz'), 'korvel');
   const newSize = statSync(join(next, 'korvel/korvel.bin')).size;

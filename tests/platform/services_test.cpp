@@ -41,6 +41,7 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
         std::lock_guard lock(mutex);
         seen.push_back(std::move(launch));
         changed.notify_all();
+        return true;
     };
     ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
     EXPECT_FALSE(

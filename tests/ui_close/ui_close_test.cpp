@@ -186,7 +186,7 @@ TEST_F(CloseTest, AFailedUpdateStaysAvailable) {
     EXPECT_EQ(close.ready(1).error().text, "обновление ещё не скачано");
     update = {.possible = [] { return base::Result<>(); },
               .install = []() -> base::Result<> { return base::fail("нет места"); },
-              .put_back = [this] { note("put back"); }};
+              .put_back = [this](const std::string&) { note("put back"); }};
     close.request_close(CloseReason::Update);
     EXPECT_EQ(close.ready(2).error().text, "нет места");
     EXPECT_EQ(happened(4).back(), "updater install: нет места");

@@ -58,6 +58,7 @@ protected:
         return package.substr(0, size);
     }
 
+    static inline const Entry program = {"korvel/korvel", "", "#!/bin/true"};
     static Entry version(const std::string& text) { return {"korvel/version.txt", "", text}; }
 
     std::vector<std::string> all_files() const {
@@ -73,44 +74,50 @@ protected:
 };
 
 TEST_F(InstallTest, TheFolderIsExchangedAndKeepsWhatTheUserPutThere) {
+    const fs::path tool = folder / "tools/ffmpeg/bin/laid-beside";
+    write(tool, "#!/bin/true");
+    fs::permissions(tool, fs::perms::owner_all);
     write(home / "apps/.korvel.update/half", "of an installation that was killed");
     write(home / "apps/theirs/ffmpeg", "another account's");
     fs::create_directory_symlink("theirs", home / "apps/.korvel.old");
-    auto done = updater::install(pack({{"korvel/korvel"},
+    auto done = updater::install(pack({{"korvel/korvel", "", "#!/bin/sh\nlaid-beside"},
                                        {"korvel/package.txt"},
                                        version("99.0.0\n"),
                                        {"korvel/resources/a"},
                                        {"korvel/b", "resources/a"}}),
                                  folder);
     ASSERT_TRUE(done) << done.error().text;
-    EXPECT_THAT(all_files(), testing::ElementsAre("../theirs/ffmpeg=another account's", "b=new", "korvel=new",
-                                                  "notes of the user=old", "package.txt=new",
-                                                  "resources/a=new", "version.txt=99.0.0\n"));
+    EXPECT_THAT(
+        all_files(),
+        testing::ElementsAre("../theirs/ffmpeg=another account's", "b=new", "korvel=#!/bin/sh\nlaid-beside",
+                             "notes of the user=old", "package.txt=new", "resources/a=new",
+                             "tools/ffmpeg/bin/laid-beside=#!/bin/true", "version.txt=99.0.0\n"));
 }
 
 TEST_F(InstallTest, AnotherAccountsFolderIsLeftAlone) {
     const fs::path theirs = home / "apps/.korvel.old";
     write(theirs / "tools/ffmpeg", "another account's");
     if (::chown(theirs.c_str(), 1001, 1001) != 0) GTEST_SKIP() << "only root can give a folder away";
-    ASSERT_TRUE(updater::install(pack({{"korvel/korvel"}, version("99.0.0")}), folder));
+    ASSERT_TRUE(updater::install(pack({program, version("99.0.0")}), folder));
     EXPECT_FALSE(fs::exists(folder / "tools"));
     EXPECT_TRUE(fs::exists(theirs / "tools/ffmpeg"));
 }
 
 TEST_F(InstallTest, WhatIsRefusedChangesNothing) {
     const auto before = all_files();
-    const std::string good = pack({{"korvel/korvel"}, version("99.0.0")});
+    const std::string good = pack({program, version("99.0.0")});
     for (const std::string& package : {
-             pack({{"korvel/korvel"}, {"korvel/../escaped"}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {(home / "absolute").native()}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {"other/file"}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {"korvel/out", ".."}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {"korvel/out", home.native()}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {"korvel/out", ".."}, {"korvel/out/escaped"}, version("99.0.0")}),
-             pack({{"korvel/korvel"}, {"korvel/out", "here/.."}, {"korvel/here", "."}, version("99.0.0")}),
+             pack({program, {"korvel/../escaped"}, version("99.0.0")}),
+             pack({program, {(home / "absolute").native()}, version("99.0.0")}),
+             pack({program, {"other/file"}, version("99.0.0")}),
+             pack({program, {"korvel/out", ".."}, version("99.0.0")}),
+             pack({program, {"korvel/out", home.native()}, version("99.0.0")}),
+             pack({program, {"korvel/out", ".."}, {"korvel/out/escaped"}, version("99.0.0")}),
+             pack({program, {"korvel/out", "here/.."}, {"korvel/here", "."}, version("99.0.0")}),
              pack({{"korvel/readme"}, version("99.0.0")}),
-             pack({{"korvel/korvel"}}),
-             pack({{"korvel/korvel"}, version("3.7.9")}),  // signed once, but no longer the newest
+             pack({{"korvel/korvel", "", "#!/bin/false"}, version("99.0.0")}),
+             pack({program}),
+             pack({program, version("3.7.9")}),  // signed once, but no longer the newest
              good.substr(0, good.size() / 2),
          }) {
         EXPECT_FALSE(updater::install(package, folder));

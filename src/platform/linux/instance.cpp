@@ -21,6 +21,7 @@ namespace platform {
 namespace {
 
 constexpr size_t kMessageLimit = 1 << 20;
+constexpr const char *kStays = "ok", *kBeginsAnew = "go";
 constexpr int64_t kPatienceMs = 200'000;  // longer than the end of a program with running work takes
 
 struct Claim {
@@ -54,10 +55,13 @@ base::Fd socket_at(const std::filesystem::path& file, int (*join)(int, const soc
     return socket;
 }
 
-bool peer_is_us(int client) {
+// Nothing: another account's.
+std::optional<pid_t> own_peer(int client) {
     ucred peer{};
     socklen_t size = sizeof peer;
-    return ::getsockopt(client, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == ::getuid();
+    if (::getsockopt(client, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid != ::getuid())
+        return std::nullopt;
+    return peer.pid;
 }
 
 std::string read_all(int client) {
@@ -68,12 +72,12 @@ std::string read_all(int client) {
     return bytes;
 }
 
-void serve(int socket, const std::function<void(Launch)>& handler) {
+void serve(int socket, const std::function<bool(Launch)>& handler) {
     for (;;) {
         base::Fd client(::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC));
         if (!client && (errno == EINTR || errno == ECONNABORTED)) continue;
         if (!client) return;  // the claim was released
-        if (!peer_is_us(client.get())) continue;
+        if (!own_peer(client.get())) continue;
         timeval limit{.tv_sec = 2, .tv_usec = 0};
         ::setsockopt(client.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
         auto message = base::parse_json(read_all(client.get()));
@@ -82,8 +86,9 @@ void serve(int socket, const std::function<void(Launch)>& handler) {
         launch.folder = base::json_string(*message, "folder");
         for (const auto& argument : base::json_member(*message, "arguments"))
             if (argument.is_string()) launch.arguments.push_back(argument.get<std::string>());
-        base::run_guarded("kv-instance", [&] { handler(std::move(launch)); });
-        ::send(client.get(), "ok", 2, MSG_NOSIGNAL);
+        bool stays = true;
+        base::run_guarded("kv-instance", [&] { stays = handler(std::move(launch)); });
+        ::send(client.get(), stays ? kStays : kBeginsAnew, 2, MSG_NOSIGNAL);
     }
 }
 
@@ -91,7 +96,8 @@ bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
     base::Fd socket;
     for (const auto& file : socket_files(data_folder))
         if (!socket) socket = socket_at(file, ::connect);
-    if (!socket || !peer_is_us(socket.get())) return false;
+    const auto running = own_peer(socket.get());
+    if (!running) return false;
     timeval limit{.tv_sec = 10, .tv_usec = 0};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     std::string message =
@@ -100,11 +106,15 @@ bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
     ::shutdown(socket.get(), SHUT_WR);
     char answer[2];
     ssize_t count = ::read(socket.get(), answer, sizeof answer);
+    if (count == 2 && std::string_view(answer, 2) == kStays && is_replaced(std::to_string(*running)))
+        fmt::print(stderr,
+                   "Открылась прежняя версия: Korvel ещё работал. Чтобы перейти на новую, выйдите из него и "
+                   "запустите его снова.\n");
     return count == 2 || (count < 0 && errno == EAGAIN);  // busy, but it has got the launch
 }
 
 void listen_for_launches(Claim& ours, const std::filesystem::path& data_folder,
-                         std::function<void(Launch)> handler) {
+                         std::function<bool(Launch)> handler) {
     for (const auto& file : socket_files(data_folder)) {
         ::unlink(file.c_str());
         ours.socket = socket_at(file, ::bind);
@@ -121,7 +131,7 @@ void listen_for_launches(Claim& ours, const std::filesystem::path& data_folder,
 }  // namespace
 
 bool claim_instance(const std::filesystem::path& data_folder, const Launch& launch,
-                    std::function<void(Launch)> handler) {
+                    std::function<bool(Launch)> handler) {
     (void)base::make_private_folder(data_folder);
     base::Fd lock(::open((data_folder / "instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!lock) return true;  // no data folder: start-up tells the user about that itself
@@ -140,6 +150,11 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     ours.lock = std::move(lock);
     listen_for_launches(ours, data_folder, std::move(handler));
     return true;
+}
+
+bool is_replaced(const std::string& process) {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/" + process + "/exe", error).native().ends_with(" (deleted)");
 }
 
 void refuse_launches() {

@@ -244,7 +244,7 @@ export const saving = {
       cleanUp();
       this.askAboutExport(requestId);  // it was handed over just now
     } catch (error) {
-      this.addError(`Окно осталось открытым: не удалось завершить действие. ${errorText(error)}`);
+      this.addError(errorText(error, 300));
       await this.cancelClose(requestId);
       cleanUp();
     }
