@@ -32,12 +32,13 @@ struct Describe {
 
     std::string operator()(const Gain& gain) const { return audible(gain.db) ? volume(gain.db) : ""; }
 
-    std::string operator()(const Invert&) const { return "aeval=exprs=-val(ch):c=same"; }
+    // With "c=same", FFmpeg 5.1 loses the layout, and arnndn fails behind it.
+    std::string operator()(const Invert&) const { return "aeval=exprs=-val(ch):c=stereo"; }
 
     std::string operator()(const Noise& noise) const {
         if (noise.speex)
             return noise.suppress_level < 0 ? fmt::format("afftdn=nr={}", -noise.suppress_level) : "";
-        return fmt::format("arnndn=m={},aeval=exprs='if(isnan(val(ch)),0,val(ch))':c=same", kDenoiseModel);
+        return fmt::format("arnndn=m={},aeval=exprs='if(isnan(val(ch)),0,val(ch))':c=stereo", kDenoiseModel);
     }
 
     // The converter's gate has one threshold: the two become its middle and its knee.

@@ -125,7 +125,8 @@ public:
     virtual ~LiveFilterRun() = default;  // finishes
 
     virtual void feed(std::span<const float> samples) = 0;  // from the capture's thread; never waits
-    virtual LiveTrackResult finish() = 0;                   // after the last feed; waits at most about 20 s
+    virtual bool gave_up() const = 0;
+    virtual LiveTrackResult finish() = 0;  // after the last feed; waits at most about 20 s
 };
 
 // ---- For an export or a preview

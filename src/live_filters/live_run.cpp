@@ -160,6 +160,8 @@ public:
         fed_frames_ += samples.size() / track_.channels;
     }
 
+    bool gave_up() const override { return given_up_.is_set(); }
+
     LiveTrackResult finish() override {
         if (ending_.exchange(true)) return result_;
         track_.clean = nullptr;

@@ -108,6 +108,7 @@ private:
             if (auto failure = camera_->watch()) links_.warn("camera_failed", camera_warning(*failure));
         watch_track(mic_, "Звук микрофона не пишется в ролик. Картинка пишется дальше.");
         watch_track(sys_, "Звук компьютера не пишется в ролик. Картинка пишется дальше.");
+        watch_filters();
         if (const int64_t time = links_.clock->millis(); time >= next_slow_check_) {
             next_slow_check_ = time + kSlowChecks;
             watch_window();
@@ -156,6 +157,13 @@ private:
     void watch_track(Sound& sound, const char* warning) {
         if (sound.track && !sound.track->failed()) return;
         if (!std::exchange(sound.warned, true)) links_.warn("track_failed", warning);
+    }
+
+    void watch_filters() {
+        if (display_gone_ || !screen_.running()) return;  // that the picture stands matters more
+        auto lost = [](const Sound& sound) { return sound.track && sound.track->lost_filters(); };
+        if ((lost(mic_) || lost(sys_)) && !std::exchange(told_lost_filters_, true))
+            links_.warn("filters_lost", "Фильтры звука не сработали. Звук пишется без них.");
     }
 
     // ---- The screen's segments
@@ -422,7 +430,7 @@ private:
     bool given_up_ = false, source_ended_ = false;
     bool display_gone_ = false;
     bool stands_still_ = false;  // the last start failed, and is tried again
-    bool told_low_disk_ = false, told_unknown_room_ = false;
+    bool told_low_disk_ = false, told_unknown_room_ = false, told_lost_filters_ = false;
     std::optional<bool> made_at_home_;
     int64_t next_slow_check_ = 0;
     std::optional<Instant> stopped_itself_at_;

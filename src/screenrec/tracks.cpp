@@ -108,6 +108,7 @@ std::unique_ptr<Track> Track::open(const TrackRequest& request) {
     auto track = std::make_unique<Track>();
     track->label_ = microphone ? "микрофона" : "звука компьютера";
     track->channels_ = microphone ? 1 : 2;
+    track->wants_filters_ = request.chain.has_value();
 
     audio_in::CaptureSink sink;
     if (request.chain) {

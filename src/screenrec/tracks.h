@@ -64,6 +64,7 @@ public:
 
     bool failed() const { return failed_.is_set(); }
     bool filtered() const { return filters_ != nullptr; }
+    bool lost_filters() const { return wants_filters_ && (!filters_ || filters_->gave_up()); }
     // Waits until the file is whole. The answer: why its live filters were given up, if they were.
     std::optional<live_filters::LiveTrackResult> finish();
 
@@ -72,6 +73,7 @@ private:
 
     std::string label_;
     int channels_ = 1;
+    bool wants_filters_ = false;
     base::CancelFlag failed_;
     std::unique_ptr<live_filters::LiveFilterRun> filters_;
     audio_in::CaptureHandle capture_;

@@ -101,6 +101,21 @@ TEST_F(Live, TheDenoisersPaddingIsCutOff) {
     EXPECT_EQ(fs::file_size(track), 2 * (kSecond + 100));
 }
 
+TEST_F(Live, EachBuiltInFilterWorksBehindEachOther) {
+    const Effect effects[] = {Gain{1},    Invert{},     Noise{},   Noise{.speex = true}, Gate{},
+                              Expander{}, Compressor{}, Limiter{}, Limiter{-30},         Equaliser{1, 1, 1}};
+    FilterChain chain;
+    for (const Effect& first : effects)
+        for (const Effect& second : effects) {
+            chain.push_back({"a", true, first});
+            chain.push_back({"b", true, second});
+        }
+    start(std::move(chain));
+    feed(kSecond);
+    EXPECT_FALSE(run->finish().fallback_ms);
+    EXPECT_EQ(delivered, fed);
+}
+
 TEST_F(Live, ACrashedPluginIsBlamedNotItsNeighbours) {
     start({invert, plugin(Own::crashing), invert_again});
     feed_and_wait(kSecond / 2);

@@ -507,16 +507,24 @@ TEST_F(Recording, AKilledFilterLeavesTheCleanSound) {
     plan.mic_chain = {{{.id = "quiet1", .effect = live_filters::Gain{-20}}}, stored};
     sound.loud_from = origin;
     sound.held_at = origin + 2s;  // a filter that starts slowly would be given up for lagging
+    plan.source = DisplaySource{1};
     start();
+    film(1);
     const fs::path mic = track_paths(plan.base).mic48, clean = live_filters::clean_copy_path(mic);
     ASSERT_TRUE(eventually([&] { return base::size_of(mic) > 0; }));
     const int filter = child_with("volume=");
     ASSERT_GT(filter, 0);
+    screen.unplugged = true;
+    clock.advance(5s);
+    EXPECT_THAT(next_news(), testing::StartsWith("video_lost"));
     ::kill(filter, SIGKILL);
+    EXPECT_FALSE(news.receive_for(1s)) << "the graver news stays in sight";
+    screen.unplugged = false;
+    clock.advance(5s);
     sound.held_at = Instant::max();
+    EXPECT_EQ(next_news(), "filters_lost: Фильтры звука не сработали. Звук пишется без них.");
     EXPECT_TRUE(
         eventually([&, before = base::size_of(clean)] { return base::size_of(clean) > before + 100'000; }));
-    film(1);
     ASSERT_TRUE(recorder->end(now()));
 
     EXPECT_EQ(record()["mic_live"]["chain"], stored);

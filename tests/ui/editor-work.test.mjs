@@ -212,6 +212,15 @@ test('a microphone that was filtered live is not filtered twice, and the default
   assert.deepEqual(await member(page, 'sound.filters.mic'), []);
 });
 
+test('a microphone whose live filters failed is filtered in the editor, from its clean copy, unless they were switched off since', async (t) => {
+  const chain = (on) => [{ id: 'g', type: 'gain', on, db: 6 }];
+  for (const [on, wanted] of [[true, [chain(true), true]], [false, [[], false]]]) {
+    const info = { defaults: { sound: { filters: { mic: chain(on) } } }, mic_live: { failed_at_ms: 9000, chain: chain(true) }, mic_clean: true };
+    const page = await openEditor(t, { info });
+    assert.deepEqual([await member(page, 'sound.filters.mic'), await member(page, 'sound.mic_clean')], wanted);
+  }
+});
+
 test('a new video starts with the filters of the settings, and its own stay with it', async (t) => {
   const gain = (id) => ({ id, type: 'gain', on: true, db: -18 });
   const defaults = { sound: { filters: { mic: [gain('a')], mix: [gain('b')] } } };

@@ -1,7 +1,7 @@
 // What the call badge says in each of its states.
 import { basename, fmtBytes, joined, plural } from './format.js';
 
-const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost'];
+const STICKY_WARNINGS = ['audio_fallback', 'video_failed', 'video_lost', 'camera_failed', 'disk_full', 'mic_lost', 'filters_lost'];
 
 /** Ended by the picture that runs again. */
 export const VIDEO_STANDS = ['video_lost', 'video_resume_failed'];

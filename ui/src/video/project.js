@@ -1,6 +1,6 @@
 // The edit project: every member with its range and default, and the reading of a stored one.
 import { asList, asRecord, clamp, isRecord } from '../common.js';
-import { filtersJob } from './filter-types.js';
+import { filtersJob, normaliseChain } from './filter-types.js';
 import { CORNERS } from './geometry.js';
 import { BG_PRESETS, CURSOR_STYLES, WALLPAPERS } from './looks.js';
 import { even, evenDown } from './numbers.js';
@@ -295,7 +295,9 @@ export function projectFor(info, facts, defaults) {
   const noPhoto = look.background.kind === 'image' && !info.bg;
   const background = { ...look.background, image: info.bg, ...(noPhoto && { kind: undefined }) };
   const { mic, sys } = asRecord(asRecord(defaults?.sound).filters);
-  // A microphone that was filtered while it recorded would be filtered twice.
-  const filters = { mic: info.mic_live ? [] : mic, sys };
-  return normalise({ ...look, background, sound: { ...look.sound, filters } }, facts);
+  // A microphone that was filtered while it recorded would be filtered twice. Where that failed, all of its clean copy is filtered.
+  const live = info.mic_live;
+  const micClean = !!info.mic_clean && Number.isFinite(live?.failed_at_ms) && normaliseChain(mic).some(({ on }) => on);
+  const filters = { mic: live && !micClean ? [] : mic, sys };
+  return normalise({ ...look, background, sound: { ...look.sound, filters, mic_clean: micClean } }, facts);
 }
