@@ -21,8 +21,9 @@ public:
 
     // Blocks. False: the user has cancelled. The caller gives the badge back.
     bool run(const std::string& title, bool region, EscapeKey escape = EscapeKey());
-    void cancel() { cancelled_ = true; }  // the one that runs
-    base::Json payload() const;           // {left_ms, total_ms, title, region}, or null
+    void cancel() { cancelled_ = true; }           // the one that runs
+    bool cancelled() const { return cancelled_; }  // since the last one began
+    base::Json payload() const;                    // {left_ms, total_ms, title, region}, or null
 
 private:
     struct State {

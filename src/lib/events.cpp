@@ -64,7 +64,10 @@ void wind_down(App& app) {
 }
 
 void stop_or_capture(App& app) {
-    if (!app.calls.is_recording() || !app.calls.stop()) app.controls.open_panel();
+    if (app.capture.counting_down())
+        app.calls.stop();  // calls the countdown off, too
+    else if (!app.calls.is_recording() || !app.calls.stop())
+        app.controls.open_panel();
 }
 
 void wind_down_and_quit(App& app) {

@@ -113,6 +113,41 @@ TEST_F(Start, TheCamerasPreviewIsInNoPictureOfAWholeMonitor) {
     platform::replace_sound_in(nullptr);
 }
 
+TEST_F(Start, IsCalledOffByWhateverStopsARecording) {
+    DesktopSession::get();
+    studio::Screen screen;
+    studio::Sound sound;
+    screen.refuses = true;
+    platform::replace_screen(&screen);
+    platform::replace_sound_in(&sound);
+    std::function<void()> as_sound_opens = [] {};
+    pipeline::AppState jobs{[](std::string, Json) {}};
+    calls::Calls calls(jobs, {.emit = jobs.emit, .open_sound = [&](const auto& config, auto sink) {
+                                  as_sound_opens();
+                                  return audio_in::start_capture(config, std::move(sink));
+                              }});
+    Capture capture(calls);
+    auto begin = [&] {
+        return base::Worker<Result<>>::start(
+            "start", [&] { return capture.start_recording(screenrec::DisplaySource{1}); });
+    };
+    auto start = begin();
+    ASSERT_TRUE(DesktopSession::wait([&] { return !capture.countdown.payload().is_null(); }));
+    calls.stop();
+    ASSERT_TRUE(DesktopSession::wait([&] { return start->ended(); }));
+    EXPECT_FALSE(*start->take());
+    EXPECT_FALSE(calls.is_active());
+
+    as_sound_opens = [&] { capture.countdown.cancel(); };  // «Отмена» still shows
+    start = begin();
+    ASSERT_TRUE(DesktopSession::wait([&] { return start->ended(); }));
+    EXPECT_TRUE(*start->take());
+    EXPECT_FALSE(calls.is_recording());
+    ASSERT_TRUE(DesktopSession::wait([&] { return !calls.is_active(); }));
+    platform::replace_screen(nullptr);
+    platform::replace_sound_in(nullptr);
+}
+
 TEST(CallWindow, IsTheFrontOneUnlessThatIsAMereBar) {
     auto window = [](uint64_t number, int width, int height) {
         return WindowRecord{.number = number, .pid = 1, .area = {0, 0, width, height}};

@@ -147,6 +147,18 @@ test('Escape leaves a cover whose page is stuck, and closed controls hold neithe
   await until(() => !listeners(), 'the microphone to be free');
 });
 
+test('the key that stops what is recorded also calls off the countdown that still runs', async (t) => {
+  const app = await start(t, { countdown: true });
+  await app.call('rec_start_screen', { monitor: null });
+  await event(app, 'countdown:start');
+  await app.call('calls_start', { appName: null });
+  xdotool('key', 'ctrl+alt+r');
+  await until(async () => {
+    const { recording, countdown } = await app.call('calls_status');
+    return !recording && !countdown;
+  }, 'both to end');
+});
+
 test('who writes elsewhere keeps the keyboard when a recording fails to start, and can turn to the message', async (t) => {
   const app = await start(t, { countdown: true });
   const { hwnd, pid, close } = await showWindow(t, { colour: 'red', tone: 440, x: 0, y: 0, width: 400, height: 300 });
