@@ -96,24 +96,28 @@ void Badge::show_recording(bool video) {
     bool shown = badge_shows(video);
     platform::post([this, video, shown] {
         handover_.reset();
-        recording_ = true;
-        if (shown)
-            present_line(video);
-        else
-            platform::hide_window(kBadgeWindow);
+        recording_ = line_size();
+        shown ? present_line(video) : platform::hide_window(kBadgeWindow);
+    });
+}
+
+void Badge::follow_setting(bool video) {
+    platform::post([this, video, shown = badge_shows(video)] {
+        if (recording_ && shown != platform::window_visible(kBadgeWindow))
+            shown ? present_line(video) : platform::hide_window(kBadgeWindow);
     });
 }
 
 void Badge::reshape(Shape shape) {
     platform::post([this, shape] {
         const Size sizes[] = {line_size(), enlarged(kTranscript), enlarged(kWarning)};
-        if (recording_) resize(sizes[static_cast<size_t>(shape)]);
+        if (recording_) resize(*(recording_ = sizes[static_cast<size_t>(shape)]));
     });
 }
 
 void Badge::show_saving() {
     platform::post([this] {
-        if (std::exchange(recording_, false)) resize(enlarged(kSaving));
+        if (std::exchange(recording_, std::nullopt)) resize(enlarged(kSaving));
     });
 }
 
@@ -213,6 +217,8 @@ void Badge::present_line(bool video) {
             position = clear_of_main_button({position->x, position->y, size.width, size.height});
     }
     show(size, position);
+    if (position && recording_ && *recording_ != size)
+        grow({position->x, position->y, size.width, size.height}, *recording_);
 }
 
 // Unless it was dragged meanwhile, it shrinks back to where it stood.
@@ -220,7 +226,10 @@ void Badge::resize(Size size) {
     auto place = platform::window_place(kBadgeWindow);
     if (!place || !platform::window_visible(kBadgeWindow)) return;
     bool untouched = grown_ && grown_->to.x == place->x && grown_->to.y == place->y;
-    Rect from = untouched ? grown_->from : *place;
+    grow(untouched ? grown_->from : *place, size);
+}
+
+void Badge::grow(const Rect& from, Size size) {
     Point position = position_at_region(size).value_or(
         place_grown(from, size, overlay::work_area_around(from).value_or(from)));
     place_badge({position.x, position.y, size.width, size.height});

@@ -21,6 +21,7 @@ public:
     void prepare();  // its page loads, so that it shows at once
     void show_card(Card card);
     void show_recording(bool video);
+    void follow_setting(bool video);  // the user has chosen otherwise while it runs
     void reshape(Shape shape);  // of a running recording; a request that comes after its stop is dropped
     void show_saving();
     void hide();
@@ -55,11 +56,12 @@ private:
     void present(Card card);
     void present_line(bool video);
     void resize(platform::Size size);
+    void grow(const platform::Rect& from, platform::Size size);
     platform::Size line_size() const;
     std::optional<platform::Point> position_at_region(platform::Size size);
 
-    std::optional<Handover> handover_;  // these three belong to the main thread
-    bool recording_ = false;
+    std::optional<Handover> handover_;         // these three belong to the main thread
+    std::optional<platform::Size> recording_;  // what its page needs, also while it isn't shown
     std::optional<Growth> grown_;
 
     mutable std::mutex mutex_;

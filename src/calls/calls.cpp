@@ -144,8 +144,8 @@ std::shared_ptr<Recording> Calls::plan(const CallApp& app, bool is_call,
     recording->on_warning = [this, own = recording.get()](const Warning& warning) {
         if (own->replaced) return;
         services.emit("call:warning", {{"kind", warning.kind}, {"text", warning.text}});
-        if (badge_shows(own->has_video())) return badge.reshape(Badge::Shape::warning);
-        platform::notify("Запись", warning.text);
+        badge.reshape(Badge::Shape::warning);
+        if (!badge_shows(own->has_video())) platform::notify("Запись", warning.text);
     };
 
     const Instant now = services.now();

@@ -30,6 +30,8 @@ base::Result<> set_config_value(State& state, const std::string& key, const base
             return plain;
     auto stored = config::set_config_value(key, value);
     if (stored && key == "recording.dir") base::run_on_pool([&] { state.calls.assemble_waiting_videos(); });
+    if (auto running = state.calls.recording(); running && stored && key == "calls.indicator")
+        state.calls.badge.follow_setting(running->has_video());
     return stored;
 }
 

@@ -10,7 +10,7 @@ import { joinMeeting } from './meeting.mjs';
 import { speak } from './microphone.mjs';
 import { startModels } from './model-servers.mjs';
 import { hearNotices } from './notices.mjs';
-import { placeOf, pointAt, press } from './panels.mjs';
+import { gone, placeOf, pointAt, press } from './panels.mjs';
 import { windowNamed, xdotool } from './programs.mjs';
 import { chooseInTray } from './tray.mjs';
 
@@ -193,6 +193,19 @@ Gtk.main()`]);
     const place = placeOf('call');
     return place && place[1] + place[3] <= top + height - 96;
   }, 'the badge above the main button');
+
+  // «Индикатор записи» holds at once, and the badge comes back with what it showed.
+  const indicate = (value) => app.call('set_config_value', { key: 'calls.indicator', value });
+  await press(app, 'call', 'Показать текст разговора');
+  await badgeIs(app, '380x320');
+  const open = placeOf('call');
+  await indicate('float');
+  await inBadge(app, '1');
+  assert.deepEqual(placeOf('call'), open);
+  await indicate('tray');
+  await gone('call');
+  await indicate('float');
+  await until(() => placeOf('call')?.[3] === 320, 'the badge with its text');
   await chooseInTray(app, 'Остановить запись');
   await app.event('call:finished');
 });

@@ -105,6 +105,10 @@ test('the picker lights up what can be recorded, and two clicks start one record
   await Promise.all([app.call('rec_start_screen'), app.call('rec_start_screen')]);
   assert.equal((await event(app, 'call:started')).mode, 'screen');
   await event(app, 'call:video');
+  const place = await shown('call');
+  await app.call('set_config_value', { key: 'calls.indicator', value: 'tray' });  // of sound alone
+  await says(app, 'call', '');
+  assert.deepEqual(placeOf('call'), place);
   await app.call('rec_stop');
   await event(app, 'call:finished');
   assert.deepEqual(app.events.filter((news) => ['rec:view', 'call:started'].includes(news.event)), []);
