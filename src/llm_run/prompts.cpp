@@ -146,7 +146,9 @@ std::string default_prompt_id(const Json& settings) {
     const Json catalogue = prompt_catalogue(settings);
     for (const Json& prompt : catalogue)
         if (chosen && prompt["id"] == *chosen) return prompt["id"];
-    return catalogue.empty() ? "summary" : catalogue[0]["id"].get<std::string>();
+    for (const Json& prompt : catalogue)
+        if (prompt["kind"] == "summary" || prompt["kind"] == "both") return prompt["id"];
+    return "summary";
 }
 
 std::string prompt_body(const Json& settings, std::string_view id) {

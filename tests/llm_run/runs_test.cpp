@@ -726,14 +726,14 @@ TEST_F(Assistant, AnswersLandInTheirRecordWhateverComesUnderItsPath) {
 }
 
 TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
-    const Json settings = {{"ai",
-                            {{"default_prompt", "gone"},
-                             {"prompts",
-                              {{{"id", "summary"}, {"body", "  "}, {"title", "Моё"}},
-                               {{"id", "fix_punct"}, {"hidden", true}},
-                               {{"id", "actions"}, {"hidden", false}},
-                               {{"id", "mine"}, {"body", "Стихами"}},
-                               {{"id", "empty"}}}}}}};
+    Json settings = {{"ai",
+                      {{"default_prompt", "gone"},
+                       {"prompts",
+                        {{{"id", "summary"}, {"body", "  "}, {"title", "Моё"}},
+                         {{"id", "fix_punct"}, {"hidden", true}},
+                         {{"id", "actions"}, {"hidden", false}},
+                         {{"id", "mine"}, {"body", "Стихами"}},
+                         {{"id", "empty"}}}}}}};
     const Json catalogue = llm_run::prompt_catalogue(settings);
     ASSERT_EQ(catalogue.size(), 14);
     EXPECT_EQ(catalogue[0]["title"], "Моё");
@@ -754,6 +754,11 @@ TEST_F(Assistant, PromptsAreThoseOfTheProgramAsTheUserChangedThem) {
     EXPECT_EQ(llm_run::default_prompt_id(settings), "summary");
     EXPECT_THAT(llm_run::prompt_body(settings, "fix_punct"), HasSubstr("Перескажи разговор"));
     EXPECT_EQ(llm_run::prompt_title(settings, "fix_punct"), "Промпт");
+
+    Json& changes = settings["ai"]["prompts"];
+    for (Json& entry : changes) entry["hidden"] = true;  // one's own can't be
+    changes.push_back({{"id", "key"}, {"hidden", true}});
+    EXPECT_EQ(llm_run::default_prompt_id(settings), "mine") << "the others are the chat's";
 }
 
 TEST(Languages, AreLeftToWhoAsksForOne) {
