@@ -187,6 +187,7 @@ TEST(Typing, KnowsTheLastSignWhereAProgramTellsNothing) {
              Case{"Раз.", "key Home key shift+End", 0},
              Case{"Раз.\n", "key End", U'\n'},
              Case{"Раз.\n", "key Up key ctrl+End", U'\n'},
+             Case{"Раз.", "key ctrl+a key ctrl+End", U'a'},
              Case{"Раз.\n", "key Up key End", U'a'},
              Case{"Раз.\n", "key ctrl+v", U'a'},
              Case{"Раз.\n", "key ctrl+shift+v", U'a'},

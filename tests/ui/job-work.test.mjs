@@ -435,6 +435,11 @@ test('a click into the running text and F2 lead to where it can be corrected', (
   await page.locator('[data-idx="2"] .tm').focus();
   await page.keyboard.press('F2');
   await isCaretIn('2');
+  // Emptied, it keeps the room of its time, which would stand over the next one.
+  for (const key of ['Control+a', 'Delete']) await page.keyboard.press(key);
+  await page.getByRole('button', { name: 'Сплошной' }).click();
+  const emptied = page.locator('.ln', { hasText: /^[\d:]+$/ });
+  assert.ok(await emptied.evaluate((line) => line.offsetHeight >= line.querySelector('.tm').offsetHeight));
 }));
 
 test('a text is followed while it is written, and then read from its beginning', () => withRecord({}, async (page) => {

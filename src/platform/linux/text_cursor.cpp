@@ -74,7 +74,7 @@ void native::follow_key(Display* display, size_t key, unsigned held) {
     if (meaning == XK_End && !(held & ShiftMask)) {
         // Behind a word, unless a line was begun there: here, or with Ctrl at the end of the text.
         const char32_t last = held ? sign & ~kAway : sign;
-        sign = !last || last == U'\r' || last == U'\n' ? last : kWord;
+        sign = last == U'\r' || last == U'\n' ? last : kWord;
     } else if (IsCursorKey(meaning))
         sign |= kAway;
     else if (held & ControlMask && typed >= U' ')
