@@ -10,6 +10,7 @@
 #include "platform/linux/cast_library.h"
 #include "platform/linux/cast_screen.h"
 #include "platform/linux/cast_tokens.h"
+#include "platform/linux/portals.h"
 #include "pretended_portal.h"
 
 namespace platform::native {
@@ -329,7 +330,13 @@ base::Result<Permit> ask(Screen& screen, const ScreenRequest& wish, Caster& cast
 
 class Casts : public testing::Test {
 protected:
-    Casts() { desktop.node = caster.node(); }
+    Casts() {
+        desktop.node = caster.node();
+        // By its answer the end of the last test's portal has come, too, which calls off all that is asked.
+        Portals::get().number("ScreenCast", "version");
+        while (g_main_context_iteration(nullptr, FALSE)) {
+        }
+    }
 
     static void SetUpTestSuite() {
         DesktopSession::get();
