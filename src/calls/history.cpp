@@ -5,7 +5,7 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "pipeline/call_speakers.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "platform/desktop.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"

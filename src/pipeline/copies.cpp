@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "pipeline/events.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "record_files/record_files.h"
 #include "sinks/sinks.h"
 

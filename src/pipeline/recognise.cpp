@@ -11,7 +11,7 @@
 #include "base/time.h"
 #include "config/config.h"
 #include "models/models.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {

@@ -6,9 +6,9 @@
 #include "base/sound.h"
 #include "config/config.h"
 #include "ffmpeg/ffmpeg.h"
+#include "pipeline/file_match.h"
+#include "pipeline/job_record.h"
 #include "pipeline/recognise.h"
-#include "pipeline/record.h"
-#include "pipeline/recordings.h"
 
 namespace pipeline {
 

@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "pipeline/speakers.h"
 #include "record_files/record_files.h"
 

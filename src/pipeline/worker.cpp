@@ -9,9 +9,9 @@
 #include "pipeline/arriving.h"
 #include "pipeline/events.h"
 #include "pipeline/job.h"
+#include "pipeline/job_record.h"
 #include "pipeline/journal.h"
 #include "pipeline/recognise.h"
-#include "pipeline/record.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
 

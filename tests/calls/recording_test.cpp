@@ -3,7 +3,7 @@
 #include "calls/commands.h"
 #include "calls/history.h"
 #include "calls/scene.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "record_files/working_files.h"
 #include "store/store.h"
 #include "support/full_disk.h"

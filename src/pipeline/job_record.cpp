@@ -1,4 +1,4 @@
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 
 #include <algorithm>
 #include <chrono>
@@ -9,7 +9,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
-#include "pipeline/recordings.h"
+#include "pipeline/file_match.h"
 #include "record_files/record_files.h"
 #include "sinks/sinks.h"
 

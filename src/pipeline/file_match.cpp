@@ -1,4 +1,4 @@
-#include "pipeline/recordings.h"
+#include "pipeline/file_match.h"
 
 #include <unistd.h>
 
@@ -11,7 +11,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
-#include "pipeline/record.h"
+#include "pipeline/job_record.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
