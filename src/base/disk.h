@@ -13,12 +13,17 @@
 // Files that converters write and caches keep, and their folders.
 namespace base {
 
+// How long a disk of the user's is waited for, which may sleep or lie on the network.
+inline constexpr std::chrono::seconds kToAnswer{5};     // where all goes on without it
+inline constexpr std::chrono::seconds kToWakeUp{10};    // where the user waits beside it
+inline constexpr std::chrono::seconds kToWrite{20};     // a short text
+inline constexpr std::chrono::seconds kToComeBack{30};  // where he can call it off
+
 // Whether the path's folder answers to a look at it. Who asks a network drive without its network, say, hangs
 // with it: so that is done on a thread apart, and waited for only a moment. Until such a folder answers
 // nobody waits for it again.
-bool disk_answers(const std::filesystem::path& path, std::chrono::seconds patience = std::chrono::seconds(5));
+bool disk_answers(const std::filesystem::path& path, std::chrono::seconds patience = kToAnswer);
 inline const Clock* disk_clock = &steady_clock();              // counts that moment; a test moves it
-inline constexpr std::chrono::seconds kToWakeUp{10};           // that a disk may need
 bool is_folder_in_reach(const std::filesystem::path& folder);  // it's there, and its disk answers
 
 uint64_t size_of(const std::filesystem::path& file);           // 0 when it can't be told

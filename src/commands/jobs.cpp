@@ -14,15 +14,19 @@ namespace commands {
 
 namespace {
 
-// Answers whether the record of this file was made from another one.
-base::Result<bool> allow_asset(const std::string& path) {
+// Answers whether the record of this file was made from another one. The smaller copy of a given file is
+// refused when another video's has its name by now.
+base::Result<bool> allow_asset(const std::string& path, const std::optional<std::string>& copy_of) {
+    const std::string file = copy_of.value_or(path);
+    const base::Json record = record_files::load_transcript(file).value_or(base::Json());
+    const bool is_copy = file != path && !record.is_null();
     std::error_code gone;
     if (!shell::is_supported_media(path) || !base::is_regular_file(path) ||
-        !shell::is_supported_media(std::filesystem::canonical(path, gone)))  // a link may lead anywhere
+        !shell::is_supported_media(std::filesystem::canonical(path, gone)) ||  // a link may lead anywhere
+        (is_copy && !record_files::is_its_copy(record, path)))
         return base::fail("видеофайл не найден — возможно, он был перемещён или удалён");
     platform::allow_file(path);
-    const auto record = record_files::load_transcript(path);
-    return record && pipeline::is_source_replaced(*record);
+    return !is_copy && pipeline::is_source_replaced(record);
 }
 
 base::OrderedJson get_integrations() {
@@ -74,6 +78,8 @@ void bind_jobs(Binder& bind, State& state) {
         return pipeline::enqueue_paths(jobs, paths, again.value_or(false));
     });
     bind("queue_snapshot", [&] { return pipeline::queue_snapshot(jobs); });
+    bind("choose_speakers",
+         [&](const std::string& key, int count) { pipeline::choose_speakers(jobs, key, count); });
     bind("cancel_job", [&](const std::string& key) { return pipeline::cancel_job(jobs, key); });
     bind("regenerate",
          [&](const std::string& file, std::optional<bool> replace, const std::optional<std::string>& action) {

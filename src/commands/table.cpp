@@ -70,8 +70,9 @@ constexpr Row kTable[] = {
     {"rename_speaker", pool, {"file", "speaker", "name"}},
 
     // jobs
-    {"allow_asset", pool, {"path"}},
+    {"allow_asset", pool, {"path", "copyOf"}},
     {"cancel_job", jobs, {"file"}},
+    {"choose_speakers", jobs, {"file", "count"}},
     {"enqueue_paths", jobs, {"paths", "again"}},
     {"fetch_sound", jobs, {"file"}},
     {"get_integrations", jobs},

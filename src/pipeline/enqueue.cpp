@@ -9,6 +9,7 @@
 #include "config/config.h"
 #include "models/models.h"
 #include "pipeline/arriving.h"
+#include "pipeline/compress.h"
 #include "pipeline/events.h"
 #include "pipeline/file_match.h"
 #include "pipeline/job.h"
@@ -26,7 +27,10 @@ namespace {
 
 // What a page needs for the file's row.
 base::Json row_of(const QueuedJob& job) {
-    base::Json row = {{"key", job.path}, {"name", display_name(job.path)}};
+    base::Json row = {{"key", job.path},
+                      {"name", display_name(job.path)},
+                      {"mode", mode_of(plan_of(job.action, config::load()))}};
+    if (job.chosen.speakers) row["num_speakers"] = *job.chosen.speakers;
     if (job.batch) row["batch"] = *job.batch;
     if (job.awaits != Awaits::turn) row["awaits"] = job.awaits == Awaits::disk ? "disk" : "whole_file";
     return row;
@@ -40,9 +44,11 @@ void announce(const AppState& state, const QueuedJob& job) {
 
 // How many weren't in work already. Several get the batch stamp.
 size_t queue_jobs(AppState& state, std::vector<QueuedJob> jobs, std::optional<int64_t> batch = {}) {
-    for (QueuedJob& job : jobs)
+    for (QueuedJob& job : jobs) {
+        if (const auto count = state.told_speakers.get(job.path)) job.chosen.speakers = *count;
         if (base::disk_answers(job.path) && base::is_regular_file(job.path))
             job.disk = platform::mount_point(fs::path(job.path).parent_path());
+    }
     const size_t added = state.queue.add(std::move(jobs), batch);
     state.unfinished.save(state.queue);
     if (added > 0) ensure_job_worker(state);
@@ -99,24 +105,35 @@ base::Json held_json(const std::string& key, const HeldFiles::File& file) {
 
 // True when the file waits for the page instead of going into the queue. What can't be told while its disk
 // doesn't answer, its job finds out.
-bool hold_if_needed(AppState& state, const fs::path& path, const std::optional<std::string>& action) {
-    if (state.queue.holds(path) || !base::disk_answers(path)) return false;
-    HeldFiles::File file{action, refusal_of(path)};
+bool hold_if_needed(AppState& state, const QueuedJob& job) {
+    const fs::path path = job.path;
+    if (!job.may_replace.empty() || state.queue.holds(path) || !base::disk_answers(path)) return false;
+    HeldFiles::File file{job.action, refusal_of(path), job.chosen};
     if (file.refusal.empty()) {
         // The record there may be another recording's: the job will ask, or tell what has failed.
         if (!is_whole(state, path) || !find_own_record(state, path)) return false;
-        if (!plan_of(action, config::load()).recognise || !is_corrected(state, path)) return false;
+        if (!plan_of(job.action, config::load()).recognise || !is_corrected(state, path)) return false;
     }
     hold(state, base::path_text(path), std::move(file));
     return true;
 }
 
+// What the user gives now, or the watched folder has got.
+QueuedJob given_now(const std::optional<std::string>& action) {
+    const base::Json settings = config::load();
+    return {.action = action,
+            .batch = {},
+            .chosen = {base::json_string(settings, "language", "auto"), compression_height(settings)}};
+}
+
 // Before they are looked at: a disk may take its time, and the program end meanwhile.
-void write_down(AppState& state, const std::vector<std::string>& paths, const std::string& action,
-                bool again) {
+void write_down(AppState& state, const std::vector<std::string>& paths, QueuedJob job, bool again) {
+    job.is_arriving = true;
     for (const std::string& path : paths)
-        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path)))
-            state.unfinished.add_outside({.path = path, .action = action, .batch = {}, .is_arriving = true});
+        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path))) {
+            job.path = path;
+            state.unfinished.add_outside(job);
+        }
     state.unfinished.save(state.queue);
 }
 
@@ -148,8 +165,12 @@ youtube::Hooks link_hooks(AppState& state) {
                     state.emit(event, std::move(payload));
                 },
             .queue =
-                [&state](const std::string& file) {
-                    queue_job(state, {.path = file, .action = "transcribe", .batch = {}});
+                [&state](const std::string& file, const std::string& link) {
+                    QueuedJob job = state.unfinished.find_outside(link).value_or(QueuedJob());
+                    job.path = file;
+                    job.action = "transcribe";
+                    state.told_speakers.move(link, file);
+                    queue_job(state, std::move(job));
                 },
             .in_use =
                 [&state](const std::string& file) {
@@ -157,7 +178,11 @@ youtube::Hooks link_hooks(AppState& state) {
                 },
             .begun =
                 [&state](const std::string& link) {
-                    state.unfinished.add_outside({.path = link, .action = {}, .batch = {}});
+                    if (state.unfinished.find_outside(link)) return;  // it goes on from the last time
+                    QueuedJob job = given_now({});
+                    job.path = link;
+                    if (const auto count = state.told_speakers.get(link)) job.chosen.speakers = *count;
+                    state.unfinished.add_outside(std::move(job));
                     state.unfinished.save(state.queue);
                 },
             .ended =
@@ -176,7 +201,10 @@ void hold(AppState& state, const std::string& key, HeldFiles::File file) {
 }
 
 AppState::AppState(Emit emit_event)
-    : emit(std::move(emit_event)),
+    : emit([this, tell = std::move(emit_event)](std::string event, base::Json payload) {
+          told.note(event, payload);
+          tell(std::move(event), std::move(payload));
+      }),
       queue([this](const QueuedJob& job) { announce(*this, job); }),
       links(link_hooks(*this)) {
     models::on_line([this](bool gone) { emit("models:line", {{"gone", gone}}); });
@@ -205,9 +233,11 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
                  const std::string& source) {
     const fs::path file = plain_path(given);
     const bool may_ask = is_from_user(source) || source.starts_with("watch");
-    if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, file, action)) {
-        const bool is_kept = is_from_user(source) || source == "resume";
-        QueuedJob job{.path = file, .action = action, .batch = {}, .is_kept = is_kept, .source = source};
+    QueuedJob job = may_ask ? given_now(action) : QueuedJob{.action = action, .batch = {}};
+    job.path = file;
+    job.is_kept = is_from_user(source) || source == "resume";
+    job.source = source;
+    if (!(may_ask || has_broken_name(file)) || !hold_if_needed(state, job)) {
         if (is_media(file) && queue_job(state, std::move(job)))
             base::log_info("задача: в очередь {} ({})", base::path_text(file), source);
     }
@@ -215,22 +245,21 @@ void enqueue_job(AppState& state, const fs::path& given, const std::optional<std
 }
 
 base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& paths, bool again) {
-    const std::string action = switched_action(config::load());
-    write_down(state, paths, action, again);
+    const QueuedJob given = given_now(switched_action(config::load()));
+    write_down(state, paths, given, again);
     std::vector<QueuedJob> jobs;
     std::vector<fs::path> refused;
     bool any_held = false, any_folder = false;
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
-        QueuedJob job =
-            state.unfinished.find_outside(path).value_or(QueuedJob{.action = action, .batch = {}});
+        QueuedJob job = state.unfinished.find_outside(path).value_or(given);
         job.path = file;
         job.begun = 0;
         job.is_arriving = false;
         if (!is_media(file) && !has_broken_name(file)) {
             refused.push_back(file);
             any_folder |= base::disk_answers(file) && base::is_folder(file);
-        } else if (!job.may_replace && hold_if_needed(state, file, job.action)) {
+        } else if (hold_if_needed(state, job)) {
             any_held = true;
         } else {
             jobs.push_back(std::move(job));
@@ -262,7 +291,7 @@ void resume_jobs_at_start(AppState& state) {
                 state.queue.set_aside(fs::path(job.path).parent_path(), Awaits::disk,
                                       [path = job.path] { wait_for_disk(path); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
-            else if (!has_begun && !job.may_replace && hold_if_needed(state, job.path, job.action))
+            else if (!has_begun && hold_if_needed(state, job))
                 continue;
             state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
             if (!has_begun) queue_job(state, job);
@@ -275,9 +304,16 @@ base::Json queue_snapshot(AppState& state) {
     JobQueue::Snapshot now = state.queue.snapshot();
     base::Json pending = base::Json::array();
     for (const QueuedJob& job : now.waiting) pending.push_back(row_of(job));
-    for (const std::string& link : state.links.fetched()) pending.push_back({{"key", link}, {"name", link}});
+    for (const std::string& link : state.links.fetched()) {
+        QueuedJob job = state.unfinished.find_outside(link).value_or(QueuedJob());
+        job.path = link;
+        job.action = "transcribe";
+        pending.push_back(row_of(job));
+        pending.back()["name"] = link;  // its last part may say nothing
+    }
     base::Json snapshot = {{"active", now.running ? row_of(*now.running) : base::Json()},
                            {"pending", std::move(pending)}};
+    if (base::Json told = state.told.all(); !told.empty()) snapshot["told"] = std::move(told);
     for (const auto& [key, file] : state.held.all()) snapshot["held"].push_back(held_json(key, file));
     for (const QueuedJob& job : state.unfinished.outside())
         if (auto end = state.ends.get(job.path); end && *end == JobEnd::lacks_models)
@@ -288,6 +324,7 @@ base::Json queue_snapshot(AppState& state) {
 std::string cancel_job(AppState& state, const std::string& key) {
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
     state.unfinished.drop_outside(key);
+    state.told_speakers.take(key);
     forget_heard();  // it may be this file's; a running job soon writes its own again
     if (const auto held = state.held.take(key)) {
         if (held->refusal.empty()) state.unsaved.take(key);  // the corrections stay
@@ -304,6 +341,22 @@ std::string cancel_job(AppState& state, const std::string& key) {
     return state.queue.cancel_running(key, tell) ? "active" : "";
 }
 
+void choose_speakers(AppState& state, const std::string& key, int count) {
+    count = std::clamp(count, 0, 32);
+    if (!state.queue.choose_speakers(key, count))
+        if (auto link = state.unfinished.find_outside(key)) {
+            link->chosen.speakers = count;
+            state.unfinished.add_outside(std::move(*link));
+        }
+    state.unfinished.save(state.queue);
+    auto record = record_files::modify_history_entry(key, [&](base::Json& stored) {
+        stored["num_speakers"] = count;
+        return true;
+    });
+    if (!record) base::log_warn("число голосов не записано: {}", record.error().text);
+    if (!record || !*record) state.told_speakers.put(key, count);
+}
+
 base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,
                               const std::string& usual_action) {
     auto held = state.held.take(key);
@@ -314,9 +367,19 @@ base::Result<bool> regenerate(AppState& state, const std::string& key, bool repl
         Events(state, key).send("job:gone");  // the page may have a row in work there
     }
     if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
-    const std::optional<std::string> action = held && replace ? held->action : usual_action;
-    if (!replace && hold_if_needed(state, file, action)) return false;
-    QueuedJob job{.path = file, .action = action, .batch = {}, .may_replace = replace};
+    QueuedJob job{.path = file,
+                  .action = usual_action,
+                  .batch = {},
+                  .chosen = {.language = "", .height = compression_height(config::load())}};
+    if (held && replace) {
+        job.action = held->action;
+        job.chosen = held->chosen;
+    }
+    if (!replace && hold_if_needed(state, job)) return false;
+    if (replace) {
+        state.unsaved_edits.take(file);  // there may be later ones
+        job.may_replace = text_mark(file);
+    }
     if (!queue_job(state, std::move(job))) return base::fail("этот файл уже в работе");
     return true;
 }

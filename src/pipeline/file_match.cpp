@@ -1,36 +1,20 @@
 #include "pipeline/file_match.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cmath>
 
 #include "base/disk.h"
 #include "base/files.h"
-#include "base/hash.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "ffmpeg/ffmpeg.h"
-#include "pipeline/job_record.h"
 #include "record_files/record_files.h"
 
 namespace pipeline {
 
 namespace {
 
-// Of pieces from all over the file's first bytes: one that has grown since still begins with them. The head
-// is left out, it tells lengths and tags.
-std::string digest_of(const fs::path& file, uint64_t size) {
-    constexpr uint64_t kPiece = 4096, kPieces = 16;
-    const base::Fd opened = base::open_file(file);
-    std::string pieces, piece(std::min(size, kPiece), '\0');
-    for (uint64_t i = 1; i <= kPieces; ++i) {
-        const auto place = static_cast<off_t>((size - piece.size()) * i / kPieces);
-        if (::pread(opened.get(), piece.data(), piece.size(), place) != std::ssize(piece)) return "";
-        pieces += piece;
-    }
-    return fmt::format("{:016x}", base::siphash13(pieces));
-}
+using record_files::digest_of;
 
 bool has_other_length(const base::Json& record, const fs::path& file) {
     const double seconds = base::json_double(record, "duration_sec");
@@ -56,16 +40,16 @@ std::optional<uint64_t> known_beginning(const base::Json& source, const fs::path
 
 // mark_of its file, as it was read.
 std::string known_mark(const base::Json& record) {
-    const std::string stamp = base::json_string(record, "source_stamp"),
-                      digest = base::json_string(record, "source_digest");
-    return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
+    return record_files::source_mark(base::json_string(record, "source_stamp"),
+                                     base::json_string(record, "source_digest"));
 }
 
 // Of a compressed video the smaller copy stands in for a file that has gone, and gives way when it comes
 // back.
-bool takes_twin(const base::Json& record) {
+bool takes_twin(const base::Json& record, const fs::path& twin) {
     const std::string file = base::json_string(record, "file");
-    return !base::is_regular_file(file) || base::json_string(record, "compressed") == file;
+    return base::json_string(record, "compressed") == file ||
+           (!base::is_regular_file(file) && record_files::is_its_copy(record, twin));
 }
 
 // What else the record gets when it goes on with the other one of the two.
@@ -77,7 +61,7 @@ base::Json members_with_twin(const base::Json& record, const std::string& path, 
                     {"twin", known_mark(record)},
                     {"compressed", was_copy ? copy : path},
                     {"source_deleted", true}});  // whoever did that: nothing of the two is to go now
-    if (is_corrected(record)) members["corrected"] = true;  // by what the first versions noted
+    if (record_files::is_corrected(record)) members["corrected"] = true;  // by what the first versions noted
     return members;
 }
 
@@ -96,7 +80,7 @@ std::optional<base::Json> find_lost_record(AppState& state, const fs::path& file
             continue;
         auto record = record_files::load_transcript(entry.file);
         if (!record || base::json_string(*record, "kind", "file") != "file") continue;
-        if (is_twin && !takes_twin(*record)) continue;
+        if (is_twin && !takes_twin(*record, file)) continue;
         if (has_its_name) return record;
         found = std::move(record);
     }
@@ -164,7 +148,7 @@ std::string present_file(const std::string& key) {
     if (!base::disk_answers(key) || base::is_regular_file(key)) return key;
     const base::Json record = record_files::load_transcript(key).value_or(base::Json());
     const std::string copy = base::json_string(record, "compressed");
-    return base::disk_answers(copy) && base::is_regular_file(copy) ? copy : key;
+    return base::disk_answers(copy) && record_files::is_its_copy(record, copy) ? copy : key;
 }
 
 std::string mark_of(const fs::path& file, uint64_t size) {

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "pipeline/queue.h"
+
 namespace pipeline {
 
 struct AppState;
@@ -16,6 +18,7 @@ public:
     struct File {
         std::optional<std::string> action;
         std::string refusal;  // for the user; empty: he is asked whether his corrections may go
+        Chosen chosen{};
     };
 
     void put(const std::string& path, File file) {

@@ -66,31 +66,51 @@ public:
           plan_(plan),
           cancel_(cancel),
           events_(state, queued.path),
-          settings_(config::load()) {}
+          settings_(settings_for(queued)) {}
 
-    base::Result<base::Json> run() {
-        if (auto found = find_record(); !found) return base::pass(found);
-        events_.send("job:start", {{"name", display_name(queued_.path)}});
-        if (auto usable = look_at_file(); !usable) return base::pass(usable);
-        events_.send("job:mode", {{"mode", !plan_.compress   ? "transcribe"
-                                           : plan_.recognise ? "both"
-                                                             : "compress"}});
-        if (plan_.recognise)
-            if (auto saved = transcribe(); !saved) return base::pass(saved);
-        if (cancel_.is_set()) return base::fail_cancelled();
-        if (was_deleted()) return base::Json();
-        if (plan_.compress)
-            if (auto compressed = make_smaller(); !compressed) return base::pass(compressed);
+    JobResult run() {
+        if (auto worked = work(); !worked) return failure(worked.error());
         // The user may have edited the text while the video was compressed, or deleted the record.
         auto now = record_files::load_transcript(queued_.path);
-        return now ? done_payload(*now) : base::Json();
+        return now ? JobResult{JobEnd::done, done_payload(*now)} : JobResult{JobEnd::deleted};
     }
 
 private:
+    base::Result<> work() {
+        if (auto found = find_record(); !found) return base::pass(found);
+        events_.send("job:start", {{"name", display_name(queued_.path)}});
+        if (auto usable = look_at_file(); !usable) return base::pass(usable);
+        events_.send("job:mode", {{"mode", mode_of(plan_)}});
+        if (plan_.recognise)
+            if (auto saved = transcribe(); !saved) return base::pass(saved);
+        if (cancel_.is_set()) return base::fail_cancelled();
+        if (was_deleted()) return stop(JobEnd::deleted);
+        return plan_.compress ? make_smaller() : base::Result<>();
+    }
+
+    std::unexpected<base::Error> stop(JobEnd why) {
+        stopped_ = why;
+        return base::fail_cancelled();
+    }
+
+    JobResult failure(const base::Error& error) const {
+        if (error.cancelled()) return {stopped_};
+        const bool may_pass = error.full_disk() || error.no_answer() ||
+                              !base::is_regular_file(queued_.path) || state_.unsaved.get(queued_.path);
+        return {may_pass ? JobEnd::may_pass : JobEnd::failed, {}, error.text};
+    }
+
+    // It would replace what the user has corrected, and he hasn't agreed to that.
+    bool needs_answer() const {
+        return plan_.recognise && is_corrected(state_, queued_.path) &&
+               (queued_.may_replace != text_mark(queued_.path) || state_.unsaved_edits.get(queued_.path));
+    }
+
     base::Result<> find_record() {
         if (auto found = find_own_record(state_, queued_.path); !found) return base::pass(found);
         std::string record = record_files::record_id(queued_.path);
-        if (was_deleted() || needs_answer(state_, queued_, plan_)) return base::fail_cancelled();
+        if (was_deleted()) return stop(JobEnd::deleted);
+        if (needs_answer()) return stop(JobEnd::asks_first);
         record_ = std::move(record);
         return {};
     }
@@ -116,19 +136,26 @@ private:
         return record && base::json_string(*record, "compressed") == queued_.path;
     }
 
+    asr::ModelChoice model_choice() const {
+        asr::ModelChoice choice = asr::current_model_choice();
+        choice.language = base::json_string(settings_, "language", "auto");
+        return choice;
+    }
+
     base::Result<> transcribe() {
-        NewTranscript transcript{.source = source_, .choice = asr::current_model_choice()};
+        NewTranscript transcript{.source = source_, .choice = model_choice()};
         const base::Json stored = record_files::load_transcript(queued_.path).value_or(base::Json());
         if (auto got = get_text(transcript, stored); !got) return got;
-        if (needs_answer(state_, queued_, plan_)) {  // it was corrected meanwhile
-            state_.unsaved.put(queued_.path, std::move(transcript));
-            return base::fail_cancelled();
+        if (needs_answer()) {  // it was corrected meanwhile
+            if (!keeps_text_) state_.unsaved.put(queued_.path, std::move(transcript));
+            return stop(JobEnd::asks_first);
         }
         complete(transcript, stored);
         tell(transcript);
         auto record = save_transcript(state_, events_, settings_, transcript);
         if (!record) {
-            if (!record.error().cancelled()) state_.unsaved.put(queued_.path, std::move(transcript));
+            if (record.error().cancelled()) return stop(JobEnd::deleted);
+            state_.unsaved.put(queued_.path, std::move(transcript));
             return base::pass(record);
         }
         hand_on(base::json_string(*record, record_files::kRecordId), transcript);
@@ -143,7 +170,8 @@ private:
             transcript = *kept;
         else if (auto heard = listen(transcript, stored); !heard)
             return heard;
-        if (cancel_.is_set() || was_deleted()) return base::fail_cancelled();
+        if (cancel_.is_set()) return base::fail_cancelled();
+        if (was_deleted()) return stop(JobEnd::deleted);
         if (transcript.lines.empty() && has_text(stored))
             return base::fail("речь не распознана, прежний текст остался");
         if (is_call(stored) && lacks_sound(stored, transcript.duration_sec))
@@ -153,9 +181,9 @@ private:
 
     void complete(NewTranscript& transcript, const base::Json& stored) const {
         // Only the question about corrections tells that the names go, too.
-        if (!plan_.pass_on || !is_corrected(stored))
+        if (!plan_.pass_on || !record_files::is_corrected(stored))
             transcript.is_corrected = keep_names(stored, transcript.lines, transcript.names);
-        transcript.is_corrected |= keeps_text_ && is_corrected(stored);
+        transcript.is_corrected |= keeps_text_ && record_files::is_corrected(stored);
         // A recording stays on its day, however often it is transcribed.
         transcript.created_at =
             static_cast<uint64_t>(base::json_int(stored, "created_at", base::unix_seconds()));
@@ -176,8 +204,10 @@ private:
     void hand_on(const std::string& record, const NewTranscript& transcript) {
         state_.delivers = true;
         const base::ScopeGuard delivered([&] { state_.delivers = false; });
-        state_.queue.set_rest(plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height))
-                                             : std::nullopt);
+        state_.queue.set_rest(
+            plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height)) : std::nullopt,
+            transcript.speakers);
+        state_.told_speakers.take(queued_.path);
         state_.unfinished.save(state_.queue);
         keep_words(record);
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);
@@ -232,6 +262,7 @@ private:
         if (call.phrases.empty() && !call.lost.empty())
             return base::fail("речь не распозналась — попробуйте ещё раз");
 
+        transcript.speakers = state_.queue.chosen_speakers(queued_.path);
         CallSpeakers speakers = label_speakers(state_, settings_, call.phrases, fixed_count(stored));
         transcript.lines = call_lines(call.phrases, speakers.labels);
         transcript.names = std::move(speakers.names);
@@ -261,6 +292,7 @@ private:
         auto recognised = hear(transcript, stored);
         if (!recognised) return base::pass(recognised);
         Speakers speakers;
+        transcript.speakers = state_.queue.chosen_speakers(queued_.path);
         auto count = fixed_count(stored, config::get_num(settings_, "diarization.num_speakers"));
         if (count.value_or(0) >= 2 && is_call(stored) && recognised->voices && has_one_voice(*recognised)) {
             if (!plan_.pass_on && has_text(stored))
@@ -349,7 +381,7 @@ private:
     base::Result<LoadedPipeline*> take_models(PipelineSlot::Lock& lock) {
         while (!(lock = state_.models.try_lock()))
             if (cancel_.wait_for(std::chrono::milliseconds(50))) return base::fail_cancelled();
-        auto pipeline = loaded_pipeline(state_.models.loaded(lock), events_);
+        auto pipeline = loaded_pipeline(state_.models.loaded(lock), model_choice(), events_);
         if (pipeline && cancel_.is_set()) return base::fail_cancelled();
         return pipeline;
     }
@@ -381,9 +413,10 @@ private:
         remarks_.push_back({fmt::format("Голоса не разделены: {}", reason), true});
     }
 
-    // What the user asked for this record, else the given number.
-    static std::optional<uint32_t> fixed_count(const base::Json& stored, double otherwise = 0) {
-        int64_t count = base::json_int(stored, "num_speakers");
+    // What the user asked for this run or its record, else the given number.
+    std::optional<uint32_t> fixed_count(const base::Json& stored, double otherwise = 0) const {
+        const auto chosen = state_.queue.chosen_speakers(queued_.path);
+        int64_t count = chosen ? *chosen : base::json_int(stored, "num_speakers");
         if (count < 1) count = base::saturate<int64_t>(otherwise);
         return count >= 1 ? std::optional(static_cast<uint32_t>(std::min<int64_t>(count, 32))) : std::nullopt;
     }
@@ -415,6 +448,7 @@ private:
     base::Json settings_;
     std::string record_ = record_files::record_id(queued_.path);  // "" at the first time
     bool keeps_text_ = false;
+    JobEnd stopped_ = JobEnd::called_off;  // why it went no further, when that is no failure
     std::vector<sinks::Message> remarks_;  // told last: the deliveries' notices would push them out of sight
     int64_t started_ = base::steady_millis();
     base::Json source_;  // before it was read: by its end the file may have another name
@@ -442,10 +476,22 @@ Plan plan_of(const std::optional<std::string>& action, const base::Json& setting
     return plan;
 }
 
+base::Json settings_for(const QueuedJob& job) {
+    base::Json settings = config::load();
+    if (!job.chosen.language.empty()) config::set(settings, "language", job.chosen.language);
+    if (job.chosen.height > 0) config::set(settings, "compression.height", job.chosen.height);
+    return settings;
+}
+
 std::string switched_action(const base::Json& settings) {
     const Plan plan = plan_of({}, settings);
     if (!plan.compress) return "transcribe";
     return plan.recognise ? "both" : fmt::format("compress_{}", plan.height);
+}
+
+const char* mode_of(const Plan& plan) {
+    if (plan.compress) return plan.recognise ? "both" : "compress";
+    return plan.pass_on ? "transcribe" : "speakers";
 }
 
 models::ComponentMask components_for(const Plan& plan) {
@@ -453,12 +499,7 @@ models::ComponentMask components_for(const Plan& plan) {
            (plan.separate ? models::kSpeakerModels : 0);
 }
 
-bool needs_answer(const AppState& state, const QueuedJob& job, const Plan& plan) {
-    return !job.may_replace && plan.recognise && is_corrected(state, job.path);
-}
-
-base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
-                                 const base::CancelFlag& cancel) {
+JobResult run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel) {
     return Job(state, job, plan, cancel).run();
 }
 

@@ -14,15 +14,17 @@ struct Plan {
     int height = 0;  // of the compressed picture
 };
 Plan plan_of(const std::optional<std::string>& action, const base::Json& settings);
+base::Json settings_for(const QueuedJob& job);  // with what was chosen for it
 // What the switches ask for now, for a file that may have to wait while they are set for the next one.
 std::string switched_action(const base::Json& settings);
 models::ComponentMask components_for(const Plan& plan);
+const char* mode_of(const Plan& plan);  // as pages are told: "transcribe", "both", "compress" or "speakers"
 
-// Whether the job would replace what the user has corrected, and he hasn't agreed to that.
-bool needs_answer(const AppState& state, const QueuedJob& job, const Plan& plan);
-
-// Carries the plan out and answers the payload of "job:done"; null when the user has deleted the record.
-base::Result<base::Json> run_job(AppState& state, const QueuedJob& job, const Plan& plan,
-                                 const base::CancelFlag& cancel);
+struct JobResult {
+    JobEnd end = JobEnd::failed;
+    base::Json done = {};  // the payload of "job:done"
+    std::string error = base::kInternalError;
+};
+JobResult run_job(AppState& state, const QueuedJob& job, const Plan& plan, const base::CancelFlag& cancel);
 
 }  // namespace pipeline

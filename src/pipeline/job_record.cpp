@@ -5,21 +5,20 @@
 
 #include "base/disk.h"
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "config/config.h"
 #include "pipeline/file_match.h"
+#include "record_files/members.h"
 #include "record_files/record_files.h"
+#include "record_files/videos.h"
 #include "sinks/sinks.h"
 
 namespace pipeline {
 
 namespace {
-
-constexpr const char* kCopyMembers[] = {"compressed",    "compressed_bytes", "compressed_source_bytes",
-                                        "compress_tech", "compress_speed",   "source_deleted",
-                                        "twin"};
 
 void set_if_any(base::Json& record, const char* name, const std::optional<fs::path>& path) {
     if (path) record[name] = base::path_text(*path);
@@ -41,12 +40,6 @@ void mark_gaps(base::Json& record, const base::Json& stored, const diar::CallVoi
     if (call.lost.empty()) return;
     record[kTextPending] = true;
     record[kTextTried] = base::json_int(stored, kTextTried);
-}
-
-void keep_compressed_copy(base::Json& record, const base::Json& stored) {
-    if (!base::is_regular_file(base::json_string(stored, "compressed"))) return;
-    for (const char* name : kCopyMembers)
-        if (const base::Json& value = base::json_member(stored, name); !value.is_null()) record[name] = value;
 }
 
 // The sound will be deleted, and can be fetched again by its address. What the user called the record stays.
@@ -72,10 +65,27 @@ base::Result<base::Json> write_record(base::Json record, bool is_first) {
     return std::move(**replaced);
 }
 
+// Its record leads the player and the editor to it. By its size it is known wherever the user has put it.
+bool is_recorded_video(const fs::path& file) {
+    const record_files::Entries records = record_files::known_records(record_files::HistoryLock());
+    return std::ranges::any_of(*records, [&](const record_files::Entry& entry) {
+        if (entry.kinds != "call video") return false;
+        const base::Json record = record_files::load_transcript(entry.file).value_or(base::Json());
+        return fs::path(base::json_string(record, "video")).filename() == file.filename() ||
+               record_files::has_size_of_video(record, file);
+    });
+}
+
 bool trash_source(const Events& events, const base::Json& settings, const Compressed& copy) {
-    bool wanted =
-        config::is_on(settings, "output.delete_source_after_success") && copy.bytes < copy.source.size;
-    if (!wanted || base::file_stamp(events.key()) != copy.source) return false;  // another file by now
+    constexpr const char* kSwitch = "output.delete_source_after_success";
+    // When the work began, and still.
+    const bool is_wanted = config::is_on(settings, kSwitch) && config::is_on(config::load(), kSwitch);
+    if (!is_wanted || copy.bytes >= copy.source.size) return false;
+    if (is_recorded_video(events.key())) {
+        events.log("Исходник остался на месте: это ролик записи");
+        return false;
+    }
+    if (base::file_stamp(events.key()) != copy.source) return false;  // another file by now
     auto moved = record_files::move_to_trash(events.key());
     if (!moved) events.warn(fmt::format("Исходник не ушёл в Корзину: {}", moved.error().text));
     return moved.has_value();
@@ -95,14 +105,14 @@ void add_copy(base::Json& record, const Compressed& copy, const std::string& mar
 
 bool is_corrected(const AppState& state, const std::string& file) {
     auto record = record_files::load_transcript(file);
-    return record && (is_corrected(*record) || state.unsaved_edits.get(file));
+    return record && (record_files::is_corrected(*record) || state.unsaved_edits.get(file));
 }
 
-bool is_corrected(const base::Json& record) {
-    if (base::json_bool(record, "corrected")) return true;
-    // The first versions didn't mark it, nor what the file was like. Only an edit wrote this number.
-    return base::json_string(record, "kind", "file") == "file" && !record.contains("source_stamp") &&
-           record.contains("num_speakers");
+std::string text_mark(const std::string& file) {
+    const auto lines = lines_in(record_files::load_transcript(file).value_or(base::Json()));
+    // An earlier version may have written the same lines otherwise.
+    const base::Json text = record_files::utterances_json(lines.value_or(Lines()));
+    return fmt::format("{:016x}", base::siphash13(base::json_text(text)));
 }
 
 std::vector<std::string> names_in(const base::Json& record) {
@@ -175,11 +185,13 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     if (!transcript.language.empty()) record["language"] = transcript.language;
     if (transcript.is_corrected) record["corrected"] = true;
     if (transcript.batch) record["batch"] = *transcript.batch;
+    if (transcript.speakers) record["num_speakers"] = *transcript.speakers;
     set_if_any(record, "app_md", copies.app_md);
     set_if_any(record, "saved_md", copies.saved_md);
     mark_call(state, record, key);
     mark_link(record, stored);
-    keep_compressed_copy(record, stored);
+    if (base::is_regular_file(base::json_string(stored, "compressed")))
+        record_files::keep_copy_members(stored, record);
     keep_unsettled_video(record, stored);
     auto written = write_record(std::move(record), transcript.is_first);
     if (!written) {

@@ -24,7 +24,9 @@ base::Result<std::optional<base::Json>> note_compression(const Events& events, c
 
 // The user has corrected the text of the file's record, on the disk or only in the page.
 bool is_corrected(const AppState& state, const std::string& file);
-bool is_corrected(const base::Json& record);
+// Tells whether the lines of the file's record were corrected since. Names aren't in it: their voices bring
+// them back.
+std::string text_mark(const std::string& file);
 
 base::Json words_json(const asr::Segments& words);  // for pages and files
 asr::Segments words_in(const base::Json& list);     // what that wrote

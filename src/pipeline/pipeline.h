@@ -22,6 +22,7 @@
 #include "pipeline/lines.h"
 #include "pipeline/queue.h"
 #include "pipeline/recent_files.h"
+#include "pipeline/told.h"
 #include "pipeline/unfinished.h"
 #include "platform/emit.h"
 #include "youtube/youtube.h"
@@ -81,6 +82,7 @@ struct NewTranscript {
     uint64_t created_at = 0;
     std::string model, language;
     std::optional<int64_t> batch;
+    std::optional<int> speakers;               // how many there are, as the user has told it for this run
     bool is_first = true;                      // of its file; else the record is there, or was deleted
     base::Json source = base::Json::object();  // what the recording is known by, from before it was read
     asr::ModelChoice choice;
@@ -124,11 +126,14 @@ struct FirstLook {
     int64_t at = 0;
 };
 
-// How a job ended, for the watched folder, which tries again what may pass.
+// How a job ended.
 enum class JobEnd {
-    settled,       // done, or the user knows why it can't be done
+    done,
+    deleted,       // the user has deleted its record meanwhile
+    asks_first,    // he has corrected the text that it would replace
     called_off,    // by the user, whoever had begun it
-    failed,        // the disk was full, say, or the drive was unplugged
+    failed,        // and would again
+    may_pass,      // it failed as the disk was full, say, or the drive unplugged
     lacks_models,  // until they are there
 };
 
@@ -140,10 +145,11 @@ struct Memories {
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
     RecentFiles<bool> unsaved_edits;  // the disk refused them: only the page has them
+    RecentFiles<int> told_speakers;   // how many there are, of a file that has no record yet
 
     void move_memories(const std::string& from, const std::string& to) {
-        auto& [texts, words, voices, names, edits] = *this;  // compiles only with all of them
-        [&](auto&... known) { (known.move(from, to), ...); }(texts, words, voices, names, edits);
+        auto& [texts, words, voices, names, edits, counts] = *this;  // compiles only with all of them
+        [&](auto&... known) { (known.move(from, to), ...); }(texts, words, voices, names, edits, counts);
     }
 };
 
@@ -152,6 +158,7 @@ struct AppState : Memories {
     explicit AppState(Emit emit);
 
     Emit emit;
+    Told told;
     // Set at start, called on any thread: models were installed, and a record has got its text.
     std::function<void()> installation_ended;
     std::function<void(const std::string& key)> text_ready = [](const auto&) {};
@@ -162,7 +169,7 @@ struct AppState : Memories {
     std::once_flag worker_started;
     const base::Clock* clock = &base::steady_clock();  // of the models' idle time and of the looks below
     HeldFiles held;
-    RecentFiles<JobEnd> ends;
+    RecentFiles<JobEnd> ends;                  // for the watched folder, which tries again what may pass
     RecentFiles<FirstLook, 1000> first_looks;  // at files that somebody may still write
     PipelineSlot models;
     RecentFiles<std::string> found_names;  // before the user gave others, by "record#speaker"
@@ -186,6 +193,8 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
 void resume_jobs_at_start(AppState& state);  // that the last run left behind, but for the two lists below
 base::Json queue_snapshot(AppState& state);
 std::string cancel_job(AppState& state, const std::string& key);  // "queued", "active" or ""
+// How many speakers the file or link has, told while it waits or is worked on; 0: as many as are found.
+void choose_speakers(AppState& state, const std::string& key, int count);
 // False: held.
 base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,
                               const std::string& usual_action = "transcribe");

@@ -131,6 +131,24 @@ bool JobQueue::cancel_running(const std::string& path, const std::function<void(
     return true;
 }
 
+bool JobQueue::choose_speakers(const std::string& path, int count) {
+    std::lock_guard lock(mutex_);
+    const auto choose = [&](QueuedJob& job) {
+        if (job.path == path) job.chosen.speakers = count;
+        return job.path == path;
+    };
+    return (running_ && choose(running_->job)) || std::ranges::any_of(waiting_, choose) ||
+           std::ranges::any_of(reserved_, choose, &Running::job);
+}
+
+std::optional<int> JobQueue::chosen_speakers(const std::string& path) const {
+    std::lock_guard lock(mutex_);
+    if (running_ && running_->job.path == path) return running_->job.chosen.speakers;
+    const auto reserved =
+        std::ranges::find(reserved_, path, [](const Running& work) { return work.job.path; });
+    return reserved == reserved_.end() ? std::nullopt : reserved->job.chosen.speakers;
+}
+
 std::optional<QueuedJob> JobQueue::wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock) {
     std::unique_lock lock(mutex_);
     const int64_t end = clock.millis() + limit.count();
@@ -160,16 +178,17 @@ std::optional<base::CancelFlag> JobQueue::start(const QueuedJob& job) {
     return running_->cancel;
 }
 
-void JobQueue::set_rest(const std::optional<std::string>& action) {
+void JobQueue::set_rest(const std::optional<std::string>& action, std::optional<int> speakers) {
     std::lock_guard lock(mutex_);
     if (!running_) return;
+    if (running_->job.chosen.speakers == speakers) running_->job.chosen.speakers.reset();
     running_->job.is_kept = action.has_value();
     running_->job.action = action;
 }
 
-void JobQueue::finish() {
+Chosen JobQueue::finish() {
     std::lock_guard lock(mutex_);
-    running_.reset();
+    return std::exchange(running_, {}).value_or(Running()).job.chosen;
 }
 
 bool JobQueue::drop(const QueuedJob& job) {

@@ -21,6 +21,13 @@ namespace pipeline {
 // What a job of the queue waits for.
 enum class Awaits { turn, disk, whole_file };
 
+// While a file waits, the user may choose otherwise for the next one.
+struct Chosen {
+    std::string language;              // "": the one that is chosen at its turn
+    int height = 0;                    // of a smaller copy; 0: likewise
+    std::optional<int> speakers = {};  // how many; 0: as many as are found
+};
+
 // A media file that waits for its turn.
 struct QueuedJob {
     std::string path;  // as it came: the key of every event about it
@@ -28,7 +35,8 @@ struct QueuedJob {
     // says); nothing: as the stage switches say.
     std::optional<std::string> action;
     std::optional<int64_t> batch;  // common to files that came together
-    bool may_replace = false;      // the user knows that his corrections go
+    Chosen chosen{};               // when the user gave it
+    std::string may_replace;       // text_mark of the corrected text that he lets go
     int64_t begun = 0;             // how often, the program's earlier runs included
     bool is_kept = true;           // for the next start; the watched folder has a list of its own
     std::string source;            // as the page is told; "" when it knows
@@ -70,14 +78,19 @@ public:
     bool drop_waiting(const std::string& path);
     bool cancel_running(const std::string& path, const std::function<void()>& announce);
 
+    // Of waiting, running and reserved work. False: there is none on this file.
+    bool choose_speakers(const std::string& path, int count);
+    std::optional<int> chosen_speakers(const std::string& path) const;
+
     // For the worker. The next job stays in the queue until it starts; nothing when none came in time.
     std::optional<QueuedJob> wait_for_job(std::chrono::milliseconds limit, const base::Clock& clock);
     QueuedJob wait_for_job();
     // Makes the job the running one; nothing when it isn't in the queue any more.
     std::optional<base::CancelFlag> start(const QueuedJob& job);
-    // What is left to do of the running job should the program end now; nothing: its result is saved.
-    void set_rest(const std::optional<std::string>& action);
-    void finish();
+    // What is left to do of the running job should the program end now; nothing: its result is saved, with
+    // this number of speakers.
+    void set_rest(const std::optional<std::string>& action, std::optional<int> speakers);
+    Chosen finish();  // what the user has chosen for it and it didn't do
     bool drop(const QueuedJob& job);
     void wait_until(const std::function<bool()>& done);  // asked again after every wake
     void wake();

@@ -126,8 +126,8 @@ void WordReporter::send(const asr::Segments& words, float done) {
     sent_at_ = base::steady_millis();
 }
 
-base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, const Events& events) {
-    asr::ModelChoice choice = asr::current_model_choice();
+base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, asr::ModelChoice choice,
+                                              const Events& events) {
     bool fits = loaded && loaded->choice.repo == choice.repo && loaded->choice.language == choice.language &&
                 loaded->choice.accelerate == choice.accelerate;
     if (fits) return &*loaded;

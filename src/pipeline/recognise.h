@@ -20,8 +20,9 @@ private:
     int64_t sent_at_ = base::steady_millis();
 };
 
-// The chosen speech model, loaded unless it is.
-base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, const Events& events);
+// The speech model, loaded unless it is.
+base::Result<LoadedPipeline*> loaded_pipeline(std::optional<LoadedPipeline>& loaded, asr::ModelChoice choice,
+                                              const Events& events);
 base::Result<const diar::SpeakerModels*> loaded_speaker_models(LoadedPipeline& pipeline);
 
 // Who speaks in the sound: with the loaded models when no job uses them, else with some of its own.

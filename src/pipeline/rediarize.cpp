@@ -102,6 +102,8 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         if (!now.is_null()) events.warn("Реплики не пересобраны: пока различались голоса, текст исправили");
         return base::fail_cancelled();
     }
+    if (const auto chosen = state.queue.chosen_speakers(file))  // while the voices were told apart
+        count = *chosen > 0 ? Count(*chosen) : std::nullopt;
     Speakers speakers =
         tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,
@@ -114,6 +116,7 @@ void relabel_in_background(AppState& state, const std::string& file, const Recog
                            Count count, const base::Json& before, JobQueue::Reservation reserved) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
+    events.send("job:mode", {{"mode", "speakers"}});
     events.stage("speakers", 0);
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
@@ -134,7 +137,6 @@ void relabel_in_background(AppState& state, const std::string& file, const Recog
 
 base::Result<bool> rediarize(AppState& state, const std::string& file, std::optional<int64_t> wanted) {
     constexpr const char* kBusy = "файл ещё обрабатывается — переопределить спикеров можно после окончания";
-    constexpr std::chrono::seconds kToWakeUp{30};
     std::error_code unknown;
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);
@@ -142,7 +144,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
     for (std::chrono::seconds patience{1}; !base::disk_answers(file, patience); ++patience) {
         if (reserved->is_set()) return Events(state, file).send("job:cancelled"), false;
-        if (patience == kToWakeUp) return base::fail("диск с исходным файлом не отвечает");
+        if (patience == base::kToComeBack) return base::fail("диск с исходным файлом не отвечает");
     }
     if (!fs::exists(present_file(file), unknown)) return base::fail_text(why_source_is_gone(file));
     if (text_of(file) != before)
@@ -159,8 +161,12 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     }
     if (is_being_written(file).value_or(false))
         return base::fail("файл ещё записывается — попробуйте чуть позже");
-    // The words would get the voices of another recording.
+    // The words would get the voices of another recording, or that one's record would lose its corrections.
+    const std::string record = record_files::record_id(file);
     if (auto apart = find_own_record(state, file); !apart) return base::pass(apart);
+    if (const std::string now = record_files::record_id(file);
+        !record.empty() && !now.empty() && now != record)
+        return base::fail_text(why_source_is_gone(file));
     auto recognised = known_words(state, file);
     if (!recognised) {
         reserved.reset();

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "config/config.h"
 #include "record_files/record_files.h"
 #include "shell/shell.h"
@@ -21,7 +22,10 @@ base::Json to_json(const QueuedJob& job) {
     base::Json entry = {{"path", job.path}, {"begun", job.begun}};
     if (job.action) entry["action"] = *job.action;
     if (job.batch) entry["batch"] = *job.batch;
-    if (job.may_replace) entry["may_replace"] = true;
+    if (!job.chosen.language.empty()) entry["language"] = job.chosen.language;
+    if (job.chosen.height > 0) entry["height"] = job.chosen.height;
+    if (job.chosen.speakers) entry["speakers"] = *job.chosen.speakers;
+    if (!job.may_replace.empty()) entry["may_replace"] = job.may_replace;
     if (!job.disk.empty()) entry["disk"] = job.disk;
     return entry;
 }
@@ -30,11 +34,15 @@ QueuedJob from_json(const base::Json& entry) {
     QueuedJob job{.path = base::json_string(entry, "path"),
                   .action = {},
                   .batch = {},
-                  .may_replace = base::json_bool(entry, "may_replace"),
+                  .chosen = {base::json_string(entry, "language"),
+                             base::saturate<int>(base::json_double(entry, "height"))},
+                  .may_replace = base::json_string(entry, "may_replace"),
                   .begun = base::json_int(entry, "begun"),
                   .disk = base::json_string(entry, "disk")};
     if (entry.contains("action")) job.action = base::json_string(entry, "action");
     if (entry.contains("batch")) job.batch = base::json_int(entry, "batch");
+    if (entry.contains("speakers"))
+        job.chosen.speakers = base::saturate<int>(base::json_double(entry, "speakers"));
     return job;
 }
 

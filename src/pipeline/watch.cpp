@@ -303,7 +303,8 @@ private:
         if (state_.queue.holds(file) || state_.held.contains(file)) return true;
         if (!work.queued && !is_complete(file, work)) return true;
         if (const auto end = state_.ends.take(file)) {
-            if (*end == JobEnd::called_off || (work.queued && *end == JobEnd::settled)) return false;
+            if (*end == JobEnd::called_off || *end == JobEnd::deleted) return false;
+            if (work.queued && (*end == JobEnd::done || *end == JobEnd::failed)) return false;
             work.lacks_models = *end == JobEnd::lacks_models;
         }
         if (work.queued && !may_try_again(work, settings)) return true;

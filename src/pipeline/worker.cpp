@@ -58,44 +58,46 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
 // What the user has given stays in the list until he has heard of it: the program may end without a window.
 void hold_job(AppState& state, const QueuedJob& job, const std::string& refusal) {
     if (job.is_kept) state.unfinished.add_outside(job);
-    hold(state, job.path, {job.action, refusal});
+    hold(state, job.path, {job.action, refusal, job.chosen});
 }
 
-JobEnd end_of(const AppState& state, const QueuedJob& job, const base::Result<base::Json>& result,
-              bool called_off) {
-    if (result) return JobEnd::settled;  // a cancel that came after the last step changes nothing
-    const base::Error& error = result.error();
-    if (called_off || error.cancelled()) return JobEnd::called_off;
-    const bool may_pass = error.full_disk() || error.no_answer() || !base::is_regular_file(job.path) ||
-                          state.unsaved.get(job.path);
-    return may_pass ? JobEnd::failed : JobEnd::settled;
-}
-
-void report_end(AppState& state, const QueuedJob& job, const Plan& plan, base::Result<base::Json> result,
-                bool called_off) {
-    if (shell::EXITING) return;
-    const Events events(state, job.path);
-    const JobEnd end = end_of(state, job, result, called_off);
-    // The user has corrected the record while its file waited.
-    if (end == JobEnd::called_off && !called_off && needs_answer(state, job, plan))
-        return hold_job(state, job, "");
+void report_failure(AppState& state, const QueuedJob& job, const JobResult& result) {
     // Without a page nobody would hear of it. The watched folder tries again by itself what may pass.
-    const bool tries_again = end == JobEnd::failed && !job.is_kept;
-    if (!result && end != JobEnd::called_off && !tries_again && !shell::main_window_exists())
-        hold_job(state, job, result.error().text);
+    const bool tries_again = result.end == JobEnd::may_pass && !job.is_kept;
+    if (!tries_again && !shell::main_window_exists())
+        hold_job(state, job, result.error);
     else
-        state.ends.put(job.path, end);
-    if (end == JobEnd::called_off) return events.send("job:cancelled");
-    if (!result) {
-        base::log_warn("задача {}: {}", job.path, result.error().text);
-        return events.send("job:error", {{"message", result.error().text}});
-    }
-    if (result->is_null()) return events.send("job:gone");
-    (*result)["name"] = display_name(job.path);
-    const bool has_text = plan.pass_on && !base::json_member(*result, "utterances").empty();
-    events.send("job:done", std::move(*result));
+        state.ends.put(job.path, result.end);
+    base::log_warn("задача {}: {}", job.path, result.error);
+    Events(state, job.path).send("job:error", {{"message", result.error}});
+}
+
+// The user has told another number of speakers when the text was there already.
+bool is_to_be_recounted(const JobResult& result, int count) {
+    const base::Json& names = base::json_member(result.done, "names");
+    return count > 0 && !names.empty() && names.size() != static_cast<size_t>(count);
+}
+
+void report_end(AppState& state, const QueuedJob& job, const Plan& plan, JobResult result) {
+    if (shell::EXITING) return;
+    if (result.end == JobEnd::asks_first) return hold_job(state, job, "");
+    if (result.end == JobEnd::failed || result.end == JobEnd::may_pass)
+        return report_failure(state, job, result);
+    state.ends.put(job.path, result.end);
+    const Events events(state, job.path);
+    if (result.end == JobEnd::called_off) return events.send("job:cancelled");
+    if (result.end == JobEnd::deleted) return events.send("job:gone");
+    result.done["name"] = display_name(job.path);
+    const int count = job.chosen.speakers.value_or(0);
+    const bool recount = is_to_be_recounted(result, count), has_page = shell::main_window_exists(),
+               corrected = is_corrected(state, job.path);
+    if (recount && has_page)
+        result.done.update({{"recount", true}, {"corrected", corrected}});  // the page may ask
+    const bool has_text = plan.pass_on && !base::json_member(result.done, "utterances").empty();
+    events.send("job:done", std::move(result.done));
     if (has_text) state.text_ready(job.path);
     shell::play_ui_sound_if_on(shell::UiSound::done);
+    if (recount && !has_page && !corrected) (void)rediarize(state, job.path, count);
 }
 
 // True: the job can't begin yet. Others go first.
@@ -132,7 +134,7 @@ void work_off_next(AppState& state) {
     QueuedJob job = next_job(state);
     if (must_wait(state, job)) return;
     base::ScopeGuard save([&] { state.unfinished.save(state.queue); });
-    Plan plan = plan_of(job.action, config::load());
+    Plan plan = plan_of(job.action, settings_for(job));
     if (!has_components(state, job, plan)) return;
     auto cancel = state.queue.start(job);
     if (!cancel) return;
@@ -140,12 +142,13 @@ void work_off_next(AppState& state) {
     state.held.drop_refusal(job.path);
     if (state.models.stale.exchange(false)) free_models(state.models);
 
-    base::Result<base::Json> result = base::fail_text(base::kInternalError);
+    JobResult result;
     base::run_guarded("kv-jobs", [&] { result = run_job(state, job, plan, *cancel); });
     if (plan.compress) remove_from_journal(job.path);
     if (!shell::EXITING) forget_heard();
-    state.queue.finish();  // before the report: the page may act on the record at once
-    report_end(state, job, plan, std::move(result), cancel->is_set());
+    if (result.end != JobEnd::done && cancel->is_set()) result.end = JobEnd::called_off;
+    job.chosen = state.queue.finish();  // before the report: the page may act on the record at once
+    report_end(state, job, plan, std::move(result));
 }
 
 }  // namespace

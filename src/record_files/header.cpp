@@ -147,11 +147,6 @@ std::string names_text(const Header& header) {
     return text;
 }
 
-std::string source_text(const Header& header) {
-    const std::string stamp = header.source_stamp.value_or(""), digest = header.source_digest.value_or("");
-    return digest.empty() ? "" : fmt::format("{}:{}", stamp.substr(0, stamp.find(':')), digest);
-}
-
 std::string twin_text(const Header& header) {
     const std::string twin = header.twin.value_or("");
     return twin.empty() ? header.compressed.value_or("") : twin;

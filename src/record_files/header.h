@@ -24,7 +24,6 @@ std::optional<Header> read_header(std::string_view text);
 
 std::string search_text(const Header& header);  // folded; by the same words as the page's list
 std::string names_text(const Header& header);   // see Entry::names
-std::string source_text(const Header& header);  // see Entry::source
 std::string twin_text(const Header& header);    // see Entry::twin
 std::string kinds_text(const Header& header);   // see Entry::kinds
 

@@ -133,7 +133,7 @@ std::optional<Entry> summarise(const RecordFile& file, const std::string& text) 
                  header->key.value_or(""),
                  search_text(*header),
                  names_text(*header),
-                 source_text(*header),
+                 source_mark(header->source_stamp.value_or(""), header->source_digest.value_or("")),
                  twin_text(*header),
                  kinds_text(*header),
                  header->unfinished};

@@ -13,7 +13,7 @@ constexpr Kind text = &Json::is_string, number = &Json::is_number, flag = &Json:
                list = &Json::is_array, object = &Json::is_object;
 
 // Of a stored member when the recording is transcribed anew and the new record doesn't bring it.
-enum Fate { stays, goes };
+enum Fate { stays, goes, with_copy };  // with_copy: stays while the smaller copy is there
 
 struct Member {
     const char* name;
@@ -49,19 +49,20 @@ constexpr Member kMembers[] = {
     {"updated_at", number, goes},
 
     // pipeline: the file
-    {"batch", number, stays},       // common to files that came together
-    {"link", text, stays},          // that its sound came from
-    {"source_stamp", text, goes},   // "<size>:<time>"
-    {"source_digest", text, goes},  // of its bytes
-    {"source_sound", text, goes},   // digest of its sound
-    {"compress_only", flag, goes},  // it has no text
-    {"compressed", text, goes},     // the smaller copy; while it is there pipeline keeps these
-    {"compressed_bytes", number, goes},
-    {"compressed_source_bytes", number, goes},
-    {"compress_tech", text, goes},
-    {"compress_speed", number, goes},
-    {"source_deleted", flag, goes},  // the larger file has gone, to the trash for one
-    {"twin", text, goes},  // "<size>:<digest>" of the smaller copy; of the larger file when this is the copy
+    {"batch", number, stays},         // common to files that came together
+    {"link", text, stays},            // that its sound came from
+    {"source_stamp", text, goes},     // "<size>:<time>"
+    {"source_digest", text, goes},    // of its bytes
+    {"source_sound", text, goes},     // digest of its sound
+    {"compress_only", flag, goes},    // it has no text
+    {"compressed", text, with_copy},  // the smaller copy
+    {"compressed_bytes", number, with_copy},
+    {"compressed_source_bytes", number, with_copy},
+    {"compress_tech", text, with_copy},
+    {"compress_speed", number, with_copy},
+    {"source_deleted", flag, with_copy},  // the larger file has gone, to the trash for one
+    {"twin", text,
+     with_copy},  // "<size>:<digest>" of the smaller copy; of the larger file when this is the copy
 
     // llm_run
     {"ai", object, stays},            // {"summary", "chat"}
@@ -114,12 +115,26 @@ void keep_members(const Json& stored, Json& entry) {
     const bool in_progress = base::json_bool(stored, "in_progress");
     for (const Member& member : kMembers) {
         // While a recording runs its video isn't final yet.
-        if (member.fate == goes || (in_progress && std::string_view(member.name) == "video")) continue;
+        if (member.fate != stays || (in_progress && std::string_view(member.name) == "video")) continue;
         const Json& value = base::json_member(stored, member.name);
         if (!value.is_null() && base::json_member(entry, member.name).is_null()) entry[member.name] = value;
     }
     if (const Json& kind = base::json_member(stored, "kind"); !kind.is_null()) entry["kind"] = kind;
     entry["key"] = base::json_member(stored, "key");
+}
+
+void keep_copy_members(const Json& stored, Json& entry) {
+    for (const Member& member : kMembers)
+        if (const Json& value = base::json_member(stored, member.name);
+            member.fate == with_copy && !value.is_null())
+            entry[member.name] = value;
+}
+
+bool is_corrected(const Json& record) {
+    if (base::json_bool(record, "corrected")) return true;
+    // The first versions didn't mark it, nor what the file was like. Only an edit wrote this number.
+    return base::json_string(record, "kind", "file") == "file" && !record.contains("source_stamp") &&
+           record.contains("num_speakers");
 }
 
 void check_members(const fs::path& file, const Json& record) noexcept {

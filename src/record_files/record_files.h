@@ -84,6 +84,7 @@ bool data_folder_moved();
 void follow_data_folder(const std::function<void(double part)>& progress = {});
 
 std::string record_id(std::string_view key);  // "" without a record
+bool is_corrected(const Json& record);        // by the user: its text or its speakers
 bool is_there(std::string_view id);           // stays true while the history lock is held
 
 bool same_file_path(std::string_view a, std::string_view b);  // of record keys
@@ -137,6 +138,15 @@ bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's
 std::string untouched_copy(const Json& record, const char* member);  // or once the user has written into it
+
+// Of pieces from all over so many of the file's bytes, from the given one on. A file that has grown since
+// still begins with them. The head is left out, it tells lengths and tags.
+std::string digest_of(const fs::path& file, uint64_t size, int64_t begin = 0);
+// Of a record's members: what its file held, see Entry::source.
+std::string source_mark(std::string_view stamp, std::string_view digest);
+// The record's smaller copy, told by its size: another video's may have the name by now. Tags that it got
+// since stand before sound and picture, which still end the file.
+bool is_its_copy(const Json& record, const fs::path& file);
 
 // A recording that the editor, the export and the plug-ins work on.
 struct RecordFiles {

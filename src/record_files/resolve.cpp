@@ -37,7 +37,7 @@ std::optional<fs::path> imported_source(const Json& record) {
     auto original = video_path_of(record, "file");
     if (!original) original = video_path_of(record, "key");
     auto compressed = video_path_of(record, "compressed");
-    const bool stands_in = compressed && base::is_regular_file(*compressed);
+    const bool stands_in = compressed && is_its_copy(record, *compressed);
     return original && (base::is_regular_file(*original) || !stands_in) ? original : compressed;
 }
 

@@ -112,7 +112,6 @@ base::Result<WorkFolder> WorkFolder::make(const fs::path& parent, bool may_be_op
 WorkFolder::~WorkFolder() {
     if (note_.empty()) return;
     // On a thread apart: the disk may have ceased to answer, and would hold up who called the work off.
-    constexpr std::chrono::seconds kPatience{5};
     const fs::path note = std::exchange(note_, {});
     const auto left = std::make_shared<WorkFolder>(std::move(*this));
     auto removal = base::Worker<bool>::start("kv-work-folder", [note, left] {
@@ -120,7 +119,7 @@ WorkFolder::~WorkFolder() {
         if (gone) base::remove_quietly(note);
         return gone;
     });
-    if (removal) removal->wait_for(kPatience);
+    if (removal) removal->wait_for(base::kToAnswer);
 }
 
 fs::path WorkFolder::path() const {

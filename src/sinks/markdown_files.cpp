@@ -91,13 +91,12 @@ base::Result<> check_folder(const fs::path& folder) {
 base::Result<fs::path> save_to_users(const fs::path& folder, const std::string& name,
                                      const Transcript& transcript,
                                      const std::function<fs::path()>& previous) {
-    constexpr std::chrono::seconds kPatience{20};
     auto saving = base::Worker<base::Result<fs::path>>::start("kv-copy", [=]() -> base::Result<fs::path> {
         if (auto there = check_folder(folder); !there) return base::pass(there);
         return save(folder, name, transcript, previous());
     });
     if (!saving) return base::pass(saving);
-    if (!saving->wait_for(kPatience)) return base::fail("папка {} не отвечает", base::path_text(folder));
+    if (!saving->wait_for(base::kToWrite)) return base::fail("папка {} не отвечает", base::path_text(folder));
     return saving->take().value_or(base::fail_text(base::kInternalError));
 }
 

@@ -126,7 +126,7 @@ struct LinkJobs::State {
         if (sound && !cancelled) {
             if (sound->is_first_of_many)
                 send("job:log", link, {{"message", "По ссылке несколько записей — взята первая"}});
-            hooks.queue(sound->file.native());
+            hooks.queue(sound->file.native(), link);
             return send("job:gone", link, {{"file", sound->file.native()}});
         }
         remove_unless_begun(job.folder);

@@ -20,7 +20,8 @@ base::Result<std::string> normal_link(std::string_view text);
 
 struct Hooks {
     platform::Emit emit;
-    std::function<void(const std::string& file)> queue;        // for transcription; announces the file itself
+    // For transcription; announces the file itself.
+    std::function<void(const std::string& file, const std::string& link)> queue;
     std::function<bool(const std::string& file)> in_use;       // waits in the queue or is worked on
     std::function<void(const std::string&link)> begun, ended;  // the way from a link to its queued file
 };

@@ -357,14 +357,14 @@ TEST_F(Recordings, APhraseThatCouldNotBeRecognisedIsHeardAgainAfterTheCall) {
         stored.update({{"created_at", 1000}, {pipeline::kTextTried, 2}});
         return true;
     }));
-    EXPECT_THAT(transcribe(key).error().text, HasSubstr("не распозналась"));
+    EXPECT_THAT(transcribe(key).error, HasSubstr("не распозналась"));
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
     EXPECT_EQ(record(key)[calls::kTextPending], true) << "the next start tries again";
     EXPECT_EQ(record(key)[pipeline::kTextTried], 2) << "but not every one";
 
     unheard = -1;
     said_before = "Снова ";
-    ASSERT_TRUE(transcribe(key));
+    ASSERT_EQ(transcribe(key).end, pipeline::JobEnd::done);
     EXPECT_THAT(texts(key), ElementsAre("10", "Снова 20", "40"));
     EXPECT_EQ(record(key)["names"], Json({"Вы", "Собеседник"}));
     EXPECT_EQ(record(key)["created_at"], 1000);
@@ -381,7 +381,7 @@ TEST_F(Recordings, AnOddSyllableOfTheFarSideStaysUntilAllIsHeard) {
     finish();
     EXPECT_THAT(texts(key), ElementsAre("10", "20"));
     unheard = -1;
-    ASSERT_TRUE(transcribe(key));
+    ASSERT_EQ(transcribe(key).end, pipeline::JobEnd::done);
     EXPECT_THAT(texts(key), ElementsAre("10", "40"));
 }
 
@@ -398,7 +398,7 @@ TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
     }));
     const Json before = record(key);
     no_model = true;
-    EXPECT_FALSE(transcribe(key));
+    EXPECT_EQ(transcribe(key).end, pipeline::JobEnd::failed);
     EXPECT_EQ(record(key), before);
     no_model = false;
     base::CancelFlag cancelled;
@@ -408,7 +408,7 @@ TEST_F(Recordings, TranscribedAnewACallKeepsItsSidesAndItsDay) {
     jobs.recognised.put(key, earlier);
     pipeline::write_words(key, earlier);
     said_before = "Снова ";
-    ASSERT_TRUE(transcribe(key));
+    ASSERT_EQ(transcribe(key).end, pipeline::JobEnd::done);
     EXPECT_THAT(texts(key), ElementsAre("Снова 10", "Снова 20", "Снова 40"));
     EXPECT_EQ(diar::read_call_voices(key)->phrases.at(0).text, "Снова 10")
         << "for another look at its voices";

@@ -134,7 +134,7 @@ protected:
     }
 
     // The queue's work on a recording, with the same recogniser.
-    base::Result<Json> transcribe(const std::string& key) {
+    pipeline::JobResult transcribe(const std::string& key) {
         struct Engine : asr::AsrEngine {
             explicit Engine(CallScene& own) : scene(own) {}
             base::Result<asr::Segments> transcribe_with_progress(std::span<const float> samples,

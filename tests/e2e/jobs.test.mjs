@@ -39,7 +39,7 @@ test('a file becomes a record with its speakers; they are told apart anew and na
 
   const events = app.seen();
   const steps = events.map(({ event, payload }) => [event.slice(4), payload.mode, payload.stage].filter(Boolean).join(' '));
-  assert.deepEqual(withoutRepeats(steps), ['queued', 'start', 'mode transcribe', 'stage audio', 'stage models', 'stage asr', 'words',
+  assert.deepEqual(withoutRepeats(steps), ['queued transcribe', 'start', 'mode transcribe', 'stage audio', 'stage models', 'stage asr', 'words',
     'stage speakers', 'speakers', 'saved', 'log', 'done']);
   const words = events.filter(({ event }) => event === 'job:words').at(-1).payload;
   assert.deepEqual([words.words.length, words.pct], [15, 1]);
@@ -60,7 +60,8 @@ test('a file becomes a record with its speakers; they are told apart anew and na
   app.events.length = 0;
   assert.equal(await app.call('rediarize', { file: a, numSpeakers: 2 }), false);
   const { payload: anew } = await app.event('job:done');
-  assert.deepEqual(app.seen().map(({ event, payload }) => [event, payload.stage]), [['job:start', undefined], ['job:stage', 'speakers']]);
+  assert.deepEqual(app.seen().map(({ event, payload }) => [event, payload.stage]), 
+    [['job:start', undefined], ['job:mode', undefined], ['job:stage', 'speakers']]);
   assert.deepEqual(anew.utterances.map(({ speaker }) => speaker), [0, 1, 0, 1, 0, 1]);
   assert.deepEqual([anew.names.length, anew.speakers, 'saved_md' in anew, 'app_md' in anew], [2, 2, false, false]);
   const changed = await app.record(a);
@@ -136,7 +137,11 @@ test('the queue: a bad file stops nothing, waiting and running ones can be calle
     { message: 'часть файлов уже в работе, остальные не поддерживаются' });
   const { batch } = (await app.event('job:queued', ({ key }) => key === v)).payload;
   assert.ok(batch > 1e12);
-  assert.deepEqual(await app.call('queue_snapshot'), { active: { key: v, name: 'V.mkv', batch }, pending: [{ key: b, name: 'B.wav', batch }] });
+  const { told, ...queue } = await app.call('queue_snapshot');
+  assert.deepEqual([queue, told[0]], [
+    { active: { key: v, name: 'V.mkv', mode: 'both', batch }, pending: [{ key: b, name: 'B.wav', mode: 'both', batch }] },
+    ['job:start', { key: v, name: 'V.mkv' }],
+  ]);
   assert.equal(await app.call('cancel_job', { file: b }), 'queued');
   assert.equal(await app.call('cancel_job', { file: v }), 'active');
   await app.event('job:cancel-requested');
@@ -171,12 +176,15 @@ test('what was dropped goes on at the next start, whether the program was killed
   await app.call('enqueue_paths', { paths: [first, second, unwanted] });
   const heard = () => existsSync(app.path('heard.json'));  // words that only an unfinished job needs
   app.write('heard.json', '{}');
+  await app.call('choose_speakers', { file: first, count: 2 });
   await app.call('cancel_job', { file: unwanted });
   assert.ok(!heard());
   for (const signal of ['SIGKILL', 'SIGTERM', 'SIGKILL']) await endDuring(first, signal);
   app.write('heard.json', '{}');
   rmSync(hold);
   for (const file of [first, second]) await app.event('job:done', ({ key }) => key === file);
+  const { names, num_speakers: count } = await app.record(first);
+  assert.deepEqual([names, count], [['Спикер 1', 'Спикер 2'], 2], 'as the user has told it for this run');
   assert.ok(!app.seen().some(({ payload }) => payload.key === unwanted));
   await until(() => app.read('queue.json') === '[]', 'an empty list');
   assert.ok(!heard());
@@ -266,6 +274,8 @@ test('a video whose source went to the trash has one record, whichever of the tw
   const files = () => readdirSync(join(app.home, 'media')).sort();
   const [{ record_id: record, compressed }] = await app.process(file);
   assert.deepEqual(files(), ['V_compressed.mp4']);
+  assert.equal(await app.call('allow_asset', { path: compressed, copyOf: file }), false);
+  await assert.rejects(app.call('allow_asset', { path: join(sounds, 'B.wav'), copyOf: file }), /не найден/, "another video's");
   assert.equal((await app.process(compressed))[0].record_id, record);
   assert.deepEqual(files(), ['V_compressed.mp4'], 'not made smaller once more');
 

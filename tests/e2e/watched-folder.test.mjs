@@ -42,7 +42,7 @@ test('files that come into the watched folder are taken once, when they are comp
   }
   await growing.close();
   const queued = await app.event('job:queued');
-  assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', source: 'watch' });
+  assert.deepEqual(queued.payload, { key: join(folder, 'B.wav'), name: 'B.wav', mode: 'transcribe', source: 'watch' });
   assert.equal((await app.event('job:done')).payload.utterances.length, 2);
 
   await app.call('set_config_value', { key: 'watch.action', value: 'both' });

@@ -122,9 +122,9 @@ TEST(Plan, FollowsTheActionElseTheSwitches) {
 }
 
 TEST(Corrections, OfTheFirstVersionsCountWithoutTheirMark) {
-    EXPECT_TRUE(is_corrected(base::Json{{"num_speakers", 0}}));
-    EXPECT_FALSE(is_corrected(base::Json{{"num_speakers", 2}, {"source_stamp", "1:1"}}));
-    EXPECT_FALSE(is_corrected(base::Json{{"updated_at", 1}})) << "a voice was named elsewhere";
+    EXPECT_TRUE(record_files::is_corrected(base::Json{{"num_speakers", 0}}));
+    EXPECT_FALSE(record_files::is_corrected(base::Json{{"num_speakers", 2}, {"source_stamp", "1:1"}}));
+    EXPECT_FALSE(record_files::is_corrected(base::Json{{"updated_at", 1}})) << "a voice was named elsewhere";
 }
 
 TEST(Compression, NamesStayShortFragments) {
@@ -342,7 +342,21 @@ TEST_F(Jobs, ASourceGoesToTheTrashOnlyWhenItsRecordNamesTheCopy) {
     EXPECT_TRUE(base::is_regular_file(source));
 
     copy.source = *base::file_stamp(source);
-    EXPECT_TRUE(base::json_bool(note(true).value().value(), "source_deleted"));
+    const auto stays = [&] { return !base::json_bool(note(true).value().value(), "source_deleted"); };
+    EXPECT_TRUE(stays()) << "it was switched off since";
+    write(data / "config.json", settings.dump());
+    const std::string call = data / "Созвоны/a.wav";
+    for (const base::Json& film :
+         {base::Json{{"video", "/before/v.mkv"}},
+          {{"video", "/before/a.mp4"}, {"video_made", {{"size", copy.source.size}}}}}) {
+        base::Json record = {{"key", call}, {"kind", "call"}};
+        record.update(film);
+        ASSERT_TRUE(record_files::upsert_history_entry(record));
+        EXPECT_TRUE(stays()) << "it is the video of a recording";
+    }
+    ASSERT_TRUE(record_files::upsert_history_entry(
+        {{"key", call}, {"kind", "call"}, {"video", "/another.mp4"}, {"video_made", {{"size", 1}}}}));
+    EXPECT_FALSE(stays());
     EXPECT_FALSE(base::is_regular_file(source));
 }
 
@@ -367,6 +381,28 @@ TEST_F(Jobs, ALinkThatFailsWithoutAWindowIsToldWhenThereIsOne) {
     ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
     ASSERT_TRUE(eventually([&] { return state.links.fetched().empty(); }));
     EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], "https://example.org/talk");
+}
+
+TEST_F(Jobs, AWindowThatOpensMeanwhileIsToldHowFarAFileIs) {
+    const auto told = [&] {
+        std::string all;
+        for (const base::Json& event : queue_snapshot(state).value("told", base::Json::array()))
+            all += fmt::format("{} {}, ", std::string(event[0]).substr(4), event[1].value("n", 0));
+        return all;
+    };
+    const auto tell = [&](const char* event, int n) {
+        state.emit(event, {{"key", "/a"}, {"n", n}});
+        return told();
+    };
+    EXPECT_EQ(tell("job:stage", 1), "") << "it only waits";
+    tell("job:start", 2);
+    tell("job:words", 3);
+    EXPECT_EQ(tell("job:words", 4), "start 2, words 4, ");
+    tell("job:stage", 5);
+    EXPECT_EQ(tell("job:saved", 6), "start 2, stage 5, ")
+        << "the record has the text, with what is corrected in it";
+    EXPECT_EQ(tell("job:log", 7), "start 2, stage 5, ");
+    EXPECT_EQ(tell("job:done", 8), "");
 }
 
 // The program may start and end with nobody looking, and disks come late.

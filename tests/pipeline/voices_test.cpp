@@ -68,6 +68,17 @@ protected:
         return text;
     }
     diar::Db& known_voices() { return state.voices.base(state.voices.lock()).db; }
+    // Another start of the program, which finds this list. The run before has written its last one by then.
+    AppState& start_with(const std::string& jobs) {
+        const std::string list = data / "queue.json";
+        EXPECT_TRUE(eventually([&] { return read(list) == "[]"; }));
+        write(list, jobs);
+        AppState& next = *new AppState([events = events](const std::string& name, const Json& payload) {
+            events->send({name, payload});
+        });
+        resume_jobs_at_start(next);
+        return next;
+    }
     Json event(const std::string& wanted) {
         while (auto next = events->receive_for(std::chrono::minutes(2)))
             if (next->first == wanted) return next->second;
@@ -662,7 +673,11 @@ TEST_F(VoicesTest, ASmallerCopyLeadsToTheRecordThatHasLostItsSource) {
         write(source, "a film");
         write(copy, "film");
         const Json known = source_members(source, *base::file_stamp(source));
-        Json members = {{"key", source}, {"file", source}, {"compressed", copy}, {"source_deleted", true}};
+        Json members = {{"key", source},
+                        {"file", source},
+                        {"compressed", copy},
+                        {"compressed_bytes", 4},
+                        {"source_deleted", true}};
         members.update(known);
         if (!is_earlier) members["twin"] = mark_of(copy, 4);
         const std::string record = (*record_files::upsert_history_entry(members))[record_files::kRecordId];
@@ -671,6 +686,11 @@ TEST_F(VoicesTest, ASmallerCopyLeadsToTheRecordThatHasLostItsSource) {
         };
         EXPECT_FALSE(leads_to_it(copy)) << "the source is there";
         std::filesystem::remove(source);
+        write(copy, "next week's");
+        EXPECT_FALSE(leads_to_it(copy));
+        EXPECT_EQ(present_file(source), source) << "nobody is heard in another film";
+        write(copy, "film");
+        EXPECT_EQ(present_file(source), copy);
         if (!is_earlier) std::filesystem::rename(copy, moved);
         const std::string present = is_earlier ? copy : moved;
         EXPECT_TRUE(leads_to_it(present));
@@ -683,6 +703,19 @@ TEST_F(VoicesTest, ASmallerCopyLeadsToTheRecordThatHasLostItsSource) {
         ASSERT_TRUE(*store::delete_history_entry(record, {}, true));
         EXPECT_TRUE(base::is_regular_file(source) && base::is_regular_file(present));
     }
+}
+
+TEST_F(VoicesTest, ASeparationLeavesTheRecordAloneWhoseFileHasThatNameNow) {
+    const std::string before = home / "before.wav", next = record("b.wav", {"Олег"}, {});
+    write(before, "last week's");
+    const std::string file = record("a.wav", {"Анна"}, {}, source_members(before, *base::file_stamp(before)));
+    ASSERT_TRUE(record_files::modify_history_entry(next, [&](Json& stored) {
+        stored.update(source_members(next, *base::file_stamp(next)));
+        return (stored["corrected"] = true).get<bool>();
+    }));
+    std::filesystem::rename(next, file);
+    EXPECT_FALSE(rediarize(state, file, {}));
+    EXPECT_EQ(names_of(file), Names{"Олег"});
 }
 
 TEST_F(VoicesTest, ACopyIsNotHeldUpByTheDiskOfTheRecordingThatHasARecord) {
@@ -856,7 +889,7 @@ TEST_F(VoicesTest, WhatIsCorrectedWhileItsFileIsHeardAnewIsNotReplacedWithoutAQu
     std::filesystem::copy(kSpeech, file);
     const auto heard = std::make_shared<std::atomic<int>>(0);
     AppState& own = *new AppState([=, events = events](const std::string& name, const Json& payload) {
-        if (payload.value("stage", "") == "audio" && payload["pct"] == 0 && ++*heard > 1) {
+        if (payload.value("stage", "") == "audio" && payload["pct"] == 0 && ++*heard % 2 == 0) {
             EXPECT_TRUE(store::update_saved_transcript(file, {}, {{0, 1, "Правка", {}}}, {}, {}));
         }
         events->send({name, payload});
@@ -877,6 +910,144 @@ TEST_F(VoicesTest, WhatIsCorrectedWhileItsFileIsHeardAnewIsNotReplacedWithoutAQu
         EXPECT_FALSE(is_corrected());
         EXPECT_EQ(*heard - before, stays) << "what waited for the answer needn't be heard again";
     }
+}
+
+TEST_F(VoicesTest, WhoLetsHisCorrectionsGoIsAskedAgainAboutLaterOnes) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav", list = data / "queue.json";
+    std::filesystem::copy(kSpeech, file);
+    const auto correct = [&](const std::string& text, const std::string& speaker) {
+        const auto save = [&] {
+            return store::update_saved_transcript(file, {}, {{0, 1, text, 0}}, {speaker}, {});
+        };
+        return save_speakers(state, file, {speaker}, save).has_value();
+    };
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    ASSERT_NE(event("job:done"), Json());
+
+    const auto asks = [&](AppState& own) {
+        while (auto news = events->receive_for(std::chrono::minutes(2))) {
+            if (news->first == "job:done") return false;
+            if (news->first == "job:held") return cancel_job(own, file), true;
+        }
+        return ADD_FAILURE() << "no end", false;
+    };
+    std::string left;
+    const auto is_asked_after = [&](const std::function<void()>& later) {
+        EXPECT_TRUE(correct("Правка", "Анна"));
+        {
+            const std::ofstream copying(file, std::ios::app);  // it waits for that
+            EXPECT_TRUE(*regenerate(state, file, true));
+            left = read(list);
+            later();
+        }
+        return asks(state);
+    };
+    EXPECT_TRUE(is_asked_after([&] { correct("Ещё одна", "Анна"); }));
+    EXPECT_TRUE(is_asked_after([&] {
+        const FullDisk full(0);
+        EXPECT_FALSE(correct("Ещё одна", "Анна"));
+    })) << "only the page has it";
+    EXPECT_FALSE(is_asked_after([&] { correct("Правка", "Вера"); })) << "her voice brings the name back";
+
+    EXPECT_TRUE(correct("Правка", "Анна"));
+    EXPECT_FALSE(asks(start_with(left))) << "the yes holds through a restart";
+}
+
+TEST_F(VoicesTest, AFileIsHeardAndMadeSmallerAsWasChosenWhenItWasGiven) {
+    const std::string file = home / "a.mkv", list = data / "queue.json";
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "color=s=640x640:r=1:d=30", "-i", kSpeech, file});
+    const auto choose = [&](const char* language, int height) {
+        write(data / "config.json", Json{{"language", language},
+                                         {"compression", {{"height", height}}},
+                                         {"switches", {{"compression", true}, {"diarization", false}}}}
+                                        .dump());
+    };
+    const auto made = [&](AppState& own) {
+        EXPECT_NE(event("job:done"), Json());
+        const Json record = *record_files::load_transcript(file);
+        const std::string language = record["lang"];
+        EXPECT_EQ(own.models.loaded(own.models.lock())->choice.language, language);
+        return language + ' ' +
+               videos::run("ffprobe", {"-select_streams", "v", "-show_entries", "stream=height", "-of",
+                                       "csv=p=0", record["compressed"]});
+    };
+    std::string left;
+    {
+        const std::ofstream copying(file, std::ios::app);  // it waits for that
+        choose("en", 480);
+        ASSERT_TRUE(enqueue_paths(state, {file}));
+        left = read(list);
+        choose("ru", 240);
+    }
+    EXPECT_EQ(made(state), "en 480\n");
+
+    EXPECT_EQ(made(start_with(left)), "en 480\n") << "after a restart";
+
+    ASSERT_TRUE(store::update_saved_transcript(file, {}, {{0, 1, "Правка", {}}}, {}, {}));
+    choose("en", 480);
+    ASSERT_TRUE(enqueue_paths(state, {file}));
+    EXPECT_EQ(event("job:held")["refusal"], "") << "a question";
+    choose("ru", 240);
+    EXPECT_TRUE(*regenerate(state, file, true));
+    EXPECT_EQ(made(state), "en 480\n") << "after the answer";
+    EXPECT_TRUE(*regenerate(state, file, false, "both"));
+    EXPECT_EQ(made(state), "ru 240\n") << "what is heard anew";
+}
+
+TEST_F(VoicesTest, ALinkIsHeardAsWasChosenForIt) {
+    const auto choose = [&](const char* language) {
+        write(data / "config.json",
+              Json{{"language", language}, {"switches", {{"diarization", false}}}}.dump());
+    };
+    const auto heard_in = [&] {
+        const Json record = *record_files::load_transcript(std::string(event("job:done")["file"]));
+        return fmt::format("{} {}", std::string(record["lang"]), base::json_int(record, "num_speakers"));
+    };
+    const std::string slow = home / "slow", path = ::getenv("PATH");
+    write(home / "bin/yt-dlp", fmt::format(R"(#!/bin/sh
+[ "$1" != --version ] || exec echo 2099.01.01
+[ "$2" != --verbose ] || exec echo yt_dlp_ejs >&2
+while [ $# != 0 ]; do [ "$1" != -P ] || folder=$2; shift; done
+while [ -e '{}' ]; do sleep 0.1; done
+cp '{}' "$folder/sound.wav"
+echo 'KV-MEDIA NA NA NA youtube "Доклад"'
+echo "$folder/sound.wav")",
+                                           slow, kSpeech.native()));
+    ::chmod((home / "bin/yt-dlp").c_str(), 0755);
+    ::setenv("PATH", fmt::format("{}:{}", (home / "bin").native(), path).c_str(), 1);
+    base::ScopeGuard restore([&] { ::setenv("PATH", path.c_str(), 1); });
+    write(slow, "");
+    choose("en");
+    ASSERT_TRUE(state.links.transcribe_url("https://example.org/talk"));
+    ASSERT_NE(event("job:start"), Json());
+    choose_speakers(state, "https://example.org/talk", 2);
+    const std::string left = read(data / "queue.json");
+    choose("ru");
+    std::filesystem::remove(slow);
+    EXPECT_EQ(heard_in(), "en 2");
+
+    start_with(left);
+    EXPECT_EQ(heard_in(), "en 2") << "after a restart";
+}
+
+TEST_F(VoicesTest, TheNumberOfSpeakersThatWasToldForAFailedRunCountsForTheNext) {
+    const std::string file = home / "a.wav";
+    write(file, "no sound");
+    {
+        const std::ofstream copying(file, std::ios::app);  // it waits for that
+        ASSERT_TRUE(enqueue_paths(state, {file}));
+        choose_speakers(state, file, 2);
+    }
+    ASSERT_NE(event("job:error"), Json());
+    const std::ofstream copying(file, std::ios::app);
+    EXPECT_TRUE(*regenerate(state, file, false));
+    const auto told = [&] { return queue_snapshot(state)["pending"][0].value("num_speakers", 0); };
+    EXPECT_EQ(told(), 2);
+    cancel_job(state, file);
+    EXPECT_TRUE(*regenerate(state, file, false));
+    EXPECT_EQ(told(), 0) << "who calls it off begins anew";
+    cancel_job(state, file);
 }
 
 TEST_F(VoicesTest, ASeparationCanBeStopped) {

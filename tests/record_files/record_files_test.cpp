@@ -281,8 +281,12 @@ TEST_F(Records, ResolvesWhatTheEditorWorksOn) {
 
     fs::path original = home / "Фильм?..mkv", copy = home / "small.mp4";
     write(original, "");
-    write(copy, "");
-    upsert({{"key", original}, {"file", original}, {"compressed", copy}});
+    write(copy, "film");
+    upsert({{"key", original},
+            {"file", original},
+            {"compressed", copy},
+            {"compressed_bytes", 4},
+            {"twin", "4:" + record_files::digest_of(copy, 4)}});
     for (const fs::path& source : {original, copy}) {  // which stands in for the original
         auto imported = record_files::resolve_record(original);
         ASSERT_TRUE(imported);
@@ -293,6 +297,10 @@ TEST_F(Records, ResolvesWhatTheEditorWorksOn) {
         EXPECT_TRUE(imported->imported);
         fs::remove(original);
     }
+    write(copy, "tags, film");
+    EXPECT_EQ(record_files::resolve_record(original)->source, copy);
+    write(copy, "next week's");
+    EXPECT_EQ(record_files::resolve_record(original)->source, original) << "which is gone";
     upsert({{"key", "/x/звук.wav"}, {"file", "/x/звук.wav"}});
     EXPECT_EQ(error("/x/звук.wav"), "Это не запись Korvel.");
     EXPECT_EQ(error("/нет"), "Это не запись Korvel.");

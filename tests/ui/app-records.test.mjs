@@ -82,30 +82,6 @@ test('the second of two clicks neither answers nor closes what the first one has
   }
 }));
 
-test('an edit of a job without a record waits for the record', () => withPage(
-  { history_page: { items: [], total: 0, nextCursor: null } },
-  async (page) => {
-    await page.evaluate(() => {
-      fake.emit('job:queued', { key: '/m/b.mp4', name: 'b.mp4' });
-      fake.emit('job:start', { key: '/m/b.mp4', name: 'b.mp4' });
-    });
-    await page.waitForFunction(() => app.activeJob()?.file === '/m/b.mp4');
-    await page.evaluate(() => {
-      fake.emit('job:words', { key: '/m/b.mp4', pct: 0.5, words: [{ text: 'раз', start: 0 }] });
-      app.setNumSpeakers(3);
-    });
-    await page.waitForFunction(() => app.state.jobs[0].saveState === 'pending');
-    assert.equal((await writes(page)).length, 0);
-    await page.evaluate(() => {
-      fake.emit('job:speakers', { key: '/m/b.mp4', utterances: [{ start: 0, end: 1, text: 'раз', speaker: 0 }], names: ['Спикер 1'] });
-      fake.emit('job:saved', { key: '/m/b.mp4', created_at: 77, record_id: 'b.json' });
-    });
-    await saved(page);
-    const [write] = await writes(page);
-    assert.deepEqual([write.key, write.createdAt, write.numSpeakers], ['b.json', 77, 3]);
-  },
-));
-
 test('a cancelled new run leaves the saved record', () => withPage({ cancel_job: 'active' }, async (page) => {
   await page.evaluate(() => {
     fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' });
@@ -119,6 +95,25 @@ test('a cancelled new run leaves the saved record', () => withPage({ cancel_job:
   assert.deepEqual(await page.evaluate(() => app.state.jobs[0].transcript.map((line) => line.text)), ['раз', 'два', 'три']);
 }));
 
+test('a run that fails stands beside a good record until it is put away', () => withPage({}, async (page) => {
+  await openRecord(page);
+  await page.evaluate(() => {
+    const tell = (event, payload) => fake.emit(`job:${event}`, { key: '/m/a.mp4', ...payload });
+    tell('start', { name: 'a.mp4' });
+    tell('words', { pct: 0.1, words: [{ text: 'сырое', start: 0 }] });
+    tell('error', { message: 'на диске не осталось места' });
+  });
+  const failure = page.getByRole('alert').getByText('На диске не осталось места');
+  await failure.waitFor();
+  await page.getByRole('button', { name: 'Слушать', exact: true }).waitFor();
+  assert.deepEqual(await page.evaluate(() => [app.historyRowVM(app.activeJob()).statusLabel, app.activeJob().transcript[0].text]), ['Готово', 'раз']);
+  await page.evaluate(() => app.updateLineText(app.activeJob().id, 0, 'правка'));
+  await saved(page);
+  await page.getByRole('button', { name: 'Скрыть' }).click();
+  await failure.waitFor({ state: 'detached' });
+  assert.equal(await page.evaluate(() => app.activeJob().transcript[0].text), 'правка');
+}));
+
 test('what is corrected while the record waits for a new run outlives its cancel', () => withPage({ cancel_job: 'queued' }, async (page) => {
   await openRecord(page);
   await page.evaluate(() => fake.emit('job:queued', { key: '/m/a.mp4', name: 'a.mp4' }));
@@ -130,21 +125,21 @@ test('what is corrected while the record waits for a new run outlives its cancel
   assert.equal(await page.evaluate(() => app.state.jobs[0].transcript[0].text), 'правка');
 }));
 
-test('what is corrected in a new text before its record is written goes into that, too', () => withPage({}, async (page) => {
+test('a new text can be corrected once its record is written', () => withPage({}, async (page) => {
   await openRecord(page);
-  const corrected = (count) => page.waitForFunction((wanted) => fake.named('update_history').length === wanted, count);
-  await page.evaluate(async (record) => {
-    const anew = { ...record, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] };
-    for (const [event, payload] of [['job:start', { name: 'a.mp4' }], ['job:mode', { mode: 'transcribe' }], ['job:speakers', anew]]) {
-      fake.emit(event, { key: record.key, ...payload });
-      await app.stateApplied();
-    }
-    app.updateLineText(app.activeJob().id, 0, 'Заново.', 0);
-  }, RECORD);
-  await corrected(1);
-  await page.evaluate((record) => fake.emit('job:saved', { key: record.key, created_at: record.created_at }), RECORD);
-  await corrected(2);
-  assert.equal((await writes(page))[1].utterances[0].text, 'Заново.');
+  const tell = (event, payload) => page.evaluate(async ([name, told]) => {
+    fake.emit(name, told);
+    await app.stateApplied();
+    return [app.activeJob().transcript[0].text, app.vals.jobKind.editable];
+  }, [event, { key: RECORD.key, ...payload }]);
+  await tell('job:start', { name: 'a.mp4' });
+  await tell('job:mode', { mode: 'both' });
+  const anew = { ...RECORD, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] };
+  assert.deepEqual(await tell('job:speakers', anew), ['заново', false]);
+  assert.deepEqual(await tell('job:saved', { created_at: CREATED }), ['заново', true]);
+  await page.evaluate(() => app.updateLineText(app.activeJob().id, 0, 'Заново.', 0));
+  await saved(page);
+  assert.equal((await writes(page)).at(-1).utterances[0].text, 'Заново.');
 }));
 
 test('a record that is deleted does not come back with its next run', () => withPage({ ...NAMED, cancel_job: 'queued' }, async (page) => {
@@ -226,7 +221,9 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
   await page.getByRole('button', { name: 'Повторить' }).click();
   await page.waitForFunction(() => fake.named('rediarize').length === 2);
   await page.evaluate(async () => {  // a new text after that
+    fake.emit('job:cancelled', { key: '/m/b.mp4' });
     await app.redoActiveJob();
+    fake.emit('job:queued', { key: '/m/b.mp4' });
     fake.emit('job:error', { key: '/m/b.mp4', message: 'файл занят' });
   });
   await page.getByRole('button', { name: 'Повторить' }).click();
@@ -234,7 +231,7 @@ test('a job is repeated as it was, whatever is switched on now', () => withPage(
 
   // A text that is saved isn't made once more for its video.
   await page.evaluate(async () => {
-    for (const [event, payload] of [['start'], ['mode', { mode: 'both' }], ['saved', { created_at: 1766700001 }], ['error', { message: 'на диске не осталось места' }]]) {
+    for (const [event, payload] of [['start'], ['mode', { mode: 'both' }], ['saved', { created_at: 1766700001 }], ['stage', { stage: 'compress' }], ['error', { message: 'на диске не осталось места' }]]) {
       fake.emit(`job:${event}`, { key: '/m/b.mp4', ...payload });
       await app.stateApplied();
     }

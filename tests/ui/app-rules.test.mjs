@@ -93,10 +93,10 @@ test('the player prefers what the web view can show', () => {
 
 test('a running job tells its own stage', () => {
   for (const [row, phase, pct] of [
-    [{ mode: 'both', backendStage: 'asr', progress: 40, compressPct: 10 }, 'Расшифровка', 40],
-    [{ mode: 'both', backendStage: 'compress', progress: 100, compressPct: 30 }, 'Сжатие', 30],
+    [{ mode: 'both', backendStage: 'asr', progress: 40 }, 'Расшифровка', 40],
+    [{ mode: 'both', backendStage: 'compress', progress: 30 }, 'Сжатие', 30],
     [{ mode: 'both', progress: 25 }, 'Расшифровка', 25],
-    [{ mode: 'compress', compressPct: 70 }, 'Сжатие', 70],
+    [{ mode: 'compress', progress: 70 }, 'Сжатие', 70],
     [{ mode: 'transcribe', backendStage: 'new-stage', progress: 3 }, 'Обработка', 3],
   ]) assert.deepEqual(jobPhase(row), { phase, pct }, JSON.stringify(row));
 });

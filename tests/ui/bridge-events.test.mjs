@@ -422,6 +422,24 @@ test('who opens the window while files are in work is taken only to what he adds
   assert.deepEqual(await shown(), ['job', '/m/3']);
 }));
 
+test('a window that opens in the middle of a run shows how far it is, and what was heard so far', () => withPage({
+  queue_snapshot: {
+    active: { key: '/m/1', name: '1', mode: 'both', num_speakers: 3 }, pending: [{ key: '/m/2', name: '2', mode: 'compress' }],
+    told: [
+      ['job:start', { key: '/m/1', name: '1' }], ['job:mode', { key: '/m/1', mode: 'transcribe' }],
+      ['job:stage', { key: '/m/1', stage: 'asr', pct: 0 }], ['job:words', { key: '/m/1', pct: 0.4, words: [{ text: 'раз', start: 0 }] }],
+      ['job:start', { key: '/m/3', name: '3' }], ['job:mode', { key: '/m/3', mode: 'speakers' }],
+    ],
+  },
+}, async ({ page, state }) => {
+  await page.waitForFunction(() => window.app.state.jobs.length === 3);
+  const [jobs, screen] = await state('jobs', 'screen');
+  assert.deepEqual([screen, jobs.map((row) => [row.file, row.status, row.mode, row.progress, row.numSpeakers, row.transcript?.[0].text])], ['home', [
+    ['/m/1', 'processing', 'transcribe', 40, 3, 'раз'], ['/m/2', 'queued', 'compress', undefined, 0, undefined],
+    ['/m/3', 'processing', 'speakers', 0, 0, undefined],
+  ]]);
+}));
+
 test('files that wait for their disk or their end hide none of those that are given meanwhile', () => withPage({
   queue_snapshot: { pending: ['disk', 'disk', 'whole_file'].map((awaits, i) => ({ key: `/m/${i}`, name: `${i}`, awaits })) },
 }, async ({ page, emit, shown }) => {

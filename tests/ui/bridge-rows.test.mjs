@@ -5,8 +5,8 @@ import test from 'node:test';
 import { history } from '../../ui/src/app/history.js';
 import { pct200, readSetting, stateFromConfig } from '../../ui/src/backend/config.js';
 import {
-  chunkWords, doneRow, exportStem, failedRow, historyRow, liveLinePatch, matchesJobKey, newestPerSource,
-  refreshedRow, timing, upsertJobPatch, utterancesOf, withRecord, withoutJob,
+  chunkWords, doneRow, exportStem, failedRow, findRow, historyRow, liveLinePatch, MEMBERS, newestPerSource,
+  refreshedRow, rowOf, timing, upsertJobPatch, utterancesOf, withRecord, withSavedText, withoutJob,
 } from '../../ui/src/backend/rows.js';
 import { fmtBytes, mmss, mmss0 } from '../../ui/src/format.js';
 
@@ -24,6 +24,13 @@ test('pages call only commands that there are', () => {
     .matchAll(/\b(?:invoke|invokeQuietly|loudly|quietly)\('([^']+)'/g)].map(([, name]) => name));
   assert.ok(called.length > 100);
   assert.deepEqual(called.filter((name) => !commands.has(name)), []);
+});
+
+test('members of a record have the types that the back end gives them', () => {
+  const page = readFileSync(new URL('../../src/record_files/members.cpp', import.meta.url), 'utf8');
+  const stored = Object.fromEntries([...page.matchAll(/^ *\{"(\w+)", (\w+),/gm)].map(([, name, type]) => [name, type]));
+  const known = (names) => names.filter((name) => name !== 'record_id').map((name) => stored[name]);  // the file's name tells that one
+  assert.deepEqual([known(MEMBERS.string), known(MEMBERS.number)].map((types) => [...new Set(types)]), [['text'], ['number']]);
 });
 
 test('numbers of payloads', () => {
@@ -74,7 +81,7 @@ test('lines stand in time order and go back with an end each', () => {
 
 test('a path and its letter case decide what is one source', () => {
   const row = historyRow(RECORD);
-  assert.deepEqual(['/m/a.mp4', '/M/a.mp4', '', null].map((key) => matchesJobKey(row, key)), [true, false, false, false]);
+  assert.deepEqual(['/m/a.mp4', '/M/a.mp4', '', null].map((key) => !!findRow([row], key)), [true, false, false, false]);
   const [kept, ...others] = newestPerSource([{ ...row, histTs: 200 }, row]);
   assert.deepEqual([kept.histTs, others.length], [200, 0]);
 });
@@ -82,48 +89,49 @@ test('a path and its letter case decide what is one source', () => {
 test('the screen follows the user\'s own jobs only', () => {
   const state = { jobs: [], backendModels: [], transcribeOn: true, screen: 'home' };
   const follows = (from, source) => upsertJobPatch({ ...state, ...from }, '/m/a', '', { status: 'processing' }, source).screen === 'job';
-  const watched = { id: '/m/a', queuedFrom: 'watch-catchup' };
+  const row = (id, run, record) => rowOf({ id, file: id, ...record }, run);
+  const watched = row('/m/a', { queuedFrom: 'watch-catchup' });
   assert.deepEqual([
-    follows({}), follows({}, 'watch'), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
-    ...['history', 'home'].flatMap((screen) => [follows({ screen }), follows({ screen, jobs: [{ id: '/m/a', histTs: 1 }] })]),
-  ], [true, false, false, false, false, true, false, true, true]);
+    follows({}), follows({}, 'queued'), follows({ jobs: [watched] }), follows({ screen: 'job', jobBackTo: 'history' }),
+    ...['history', 'home'].flatMap((screen) => [follows({ screen }), follows({ screen, jobs: [row('/m/a', null, { histTs: 1 })] })]),
+  ], [true, false, false, false, true, false, true, true]);
 
   // Of files that were added together, the next one opens only where the last one left nothing to read.
-  const done = { id: '/m/first', status: 'done' };
-  const next = { jobs: [done, { id: '/m/a', status: 'queued' }], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
+  const done = row('/m/first');
+  const next = { jobs: [done, row('/m/a', { status: 'queued' })], followedJobId: done.id, screen: 'job', jobBackTo: 'home', activeJobId: done.id };
   assert.deepEqual([
     follows(next), follows({ ...next, screen: 'home' }), follows({ ...next, activeJobId: '/m/other' }),
-    follows({ ...next, jobs: [{ ...done, transcript: [{ text: 'читается' }] }, next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
+    follows({ ...next, jobs: [row(done.id, null, { transcript: [{ text: 'читается' }] }), next.jobs[1]] }), follows({ ...next, screen: 'home', jobs: [done] }),
   ], [true, false, false, false, true]);
-  const read = { ...state, jobs: [{ id: '/m/first' }, next.jobs[1]], screen: 'job', jobBackTo: 'history', activeJobId: '/m/old' };
+  const read = { ...state, jobs: [done, next.jobs[1]], screen: 'job', jobBackTo: 'history', activeJobId: '/m/old' };
   const left = { ...read, ...upsertJobPatch(read, '/m/first', '', { status: 'processing' }), screen: 'settings' };
   assert.equal(follows(left), false, 'nor does it after he has read a record of the history');
 });
 
 test('a record that is run again survives the run', () => {
   const saved = historyRow(RECORD);
-  const state = { jobs: [saved, { id: '/m/new.mp4', file: '/m/new.mp4', status: 'queued' }], backendModels: [] };
+  const state = { jobs: [saved, rowOf({ id: '/m/new.mp4', file: '/m/new.mp4' }, { status: 'queued' })], backendModels: [] };
   const step = (now, status) => ({ ...now, ...upsertJobPatch(now, '/m/a.mp4', '', { status }, 'queued') });
   const { jobs } = ['queued', 'processing'].reduce(step, state);
   const ai = { summary: { text: 'Итоги' } };
-  const running = { ...jobs[0], stage: 'streaming', transcript: [{ text: 'обрывок' }], name: 'Банк', customTitle: 'Банк', ai };
+  const { record, run } = jobs[0];
+  const running = rowOf({ ...record, name: 'Банк', customTitle: 'Банк', ai }, { ...run, stage: 'streaming', text: { transcript: [{ text: 'обрывок' }] } });
+  assert.deepEqual([running.status, running.transcript[0].text, running.name], ['processing', 'обрывок', 'Банк']);
 
   const [restored, ...rest] = withoutJob([running, jobs[1]], '/m/a.mp4');
   assert.deepEqual([restored.status, restored.transcript, restored.name, restored.ai], ['done', saved.transcript, 'Банк', ai]);
   assert.equal(rest.length, 1);
   assert.deepEqual(withoutJob(jobs, '/m/new.mp4').map((row) => row.id), [jobs[0].id]);
-  const typed = step({ ...state, jobs: [{ ...saved, edited: true, saveState: 'saving' }] }, 'processing').jobs[0];
-  assert.equal(withoutJob([{ ...typed, saveState: 'saved' }], '/m/a.mp4')[0].saveState, 'saved', 'what was typed last was written while it ran');
 
-  const failed = failedRow({ ...running, saveState: 'pending' }, 'нет места', 'disk');
-  assert.deepEqual([failed.status, failed.error, failed.saveState, failed.transcript, failed.name, failed.ai],
-    ['error', 'нет места', '', saved.transcript, 'Банк', ai]);
+  const failed = failedRow(running, 'нет места', 'disk');
+  assert.deepEqual([failed.status, failed.run.error, failed.transcript, failed.name, failed.ai], ['done', 'нет места', saved.transcript, 'Банк', ai]);
+  assert.equal(failedRow(jobs[1], 'нет места').status, 'error', 'there is nothing but the failure');
 });
 
 test('a run that goes on after a start is the one of its record, which comes later', () => {
   const call = historyRow({ ...RECORD, kind: 'call', call_app: 'Zoom', batch: 7 });
   const begun = (patch) => upsertJobPatch({ jobs: [], backendModels: [] }, '/m/a.mp4', '', { ...patch, queuedFrom: 'resume' }, 'queued').jobs[0];
-  const shown = ({ status, name, callApp, createdAt, transcript }) => [status, name, callApp, createdAt, transcript];
+  const shown = ({ status, name, callApp, updatedAt, transcript }) => [status, name, callApp, updatedAt, transcript];
   const waiting = refreshedRow(begun({ status: 'queued' }), call);
   assert.deepEqual(shown(waiting), ['queued', 'Созвон в Zoom', 'Zoom', 100e3, call.transcript]);
   const [{ mode, batchId }] = withoutJob([waiting], '/m/a.mp4');
@@ -131,7 +139,7 @@ test('a run that goes on after a start is the one of its record, which comes lat
   const { stage } = refreshedRow(begun({ status: 'processing', stage: 'loading' }), call);
   assert.equal(stage, 'loading', 'who corrects the old text now would lose that');
   const heard = [{ text: 'новый' }];
-  const running = refreshedRow({ ...begun({ status: 'processing', stage: 'streaming' }), transcript: heard }, call);
+  const running = refreshedRow(begun({ status: 'processing', stage: 'streaming', text: { transcript: heard } }), call);
   assert.deepEqual(shown(running), ['processing', 'Созвон в Zoom', 'Zoom', 100e3, heard]);
   assert.deepEqual(withoutJob([running], '/m/a.mp4')[0].transcript, call.transcript);
 });
@@ -172,13 +180,15 @@ test('a record has one line under whatever path it comes, and what is in work go
 
   // Its video has been put together meanwhile.
   const call = { kind: 'call', video_pending: true };
-  const words = { stage: 'streaming', transcript: [{ text: 'обрывок' }], edited: true, saveState: 'pending' };
+  const words = { stage: 'streaming', text: { transcript: [{ text: 'обрывок' }] } };
   const running = list(told(at('/m/a', call)), job('/m/a', 'processing'), job('/m/a', 'processing', words),
     told(at('/m/a', { kind: 'call', video: '/m/a.mp4' })));
   assert.deepEqual([shown(running), running.jobs[0].hasVideo], [[['/m/a', 'processing', 'a.json', 'обрывок']], true]);
   assert.deepEqual(shown({ jobs: withoutJob(running.jobs, '/m/a') }), [['/m/a', 'done', 'a.json', 'раз']]);
   // From `job:saved` on the new text is the record's, with what is corrected in it while it is handed on.
-  const { jobs: [handedOn] } = withRecord({ jobs: [{ ...running.jobs[0], savedRow: null }] }, at('/m/a', { kind: 'call' }));
+  const saved = withSavedText(running.jobs[0], { created_at: 100 });
+  const typed = rowOf({ ...saved.record, edited: true, saveState: 'saving' }, saved.run);
+  const { jobs: [handedOn] } = withRecord({ jobs: [typed] }, at('/m/a', { kind: 'call' }));
   assert.equal(withoutJob([handedOn], '/m/a')[0].transcript[0].text, 'обрывок');
 });
 
@@ -186,7 +196,7 @@ test('a recording that waits for a speech model has not failed, whichever comes 
   const saved = historyRow({ ...RECORD, kind: 'call', utterances: [], names: [], text_pending: true });
   const [running] = upsertJobPatch({ jobs: [saved], backendModels: [] }, '/m/a.mp4', '', { status: 'queued' }, 'queued').jobs;
   const fail = (row) => failedRow(row, 'нет интернета', 'components');
-  const unknown = { id: '/m/a.mp4', file: '/m/a.mp4', status: 'queued' };
+  const unknown = rowOf({ id: '/m/a.mp4', file: '/m/a.mp4' }, { status: 'queued' });
   for (const row of [fail(running), fail(refreshedRow(unknown, saved)), refreshedRow(fail(unknown), saved)]) {
     assert.deepEqual([row.status, row.textPending, row.histTs], ['done', true, 100]);
   }
@@ -195,38 +205,40 @@ test('a recording that waits for a speech model has not failed, whichever comes 
 });
 
 test('a finished job keeps what the user changed and what it does not mention', () => {
-  const row = { ...historyRow(RECORD), savedMd: '/m/a.md', mode: 'both' };
+  const row = historyRow({ ...RECORD, saved_md: '/m/a.md' });
+  const done = (record, payload, run) => doneRow(rowOf(record, run), payload);
   const payload = { created_at: 300, utterances: [{ start: 0, text: 'новый' }], names: ['Пётр'], duration_sec: 9 };
   const fresh = doneRow(row, payload);
   assert.deepEqual([fresh.transcript[0].text, fresh.speakers[0].name, fresh.savedMd, fresh.createdAt], ['новый', 'Пётр', '/m/a.md', 300e3]);
-  assert.equal(doneRow({ ...row, kind: 'call' }, payload).updatedAt, 300e3, 'a call stays on its day');
-  const edited = doneRow({ ...row, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
-  assert.deepEqual([edited.speakers[0].name, edited.compressPct, edited.compressedInfo], ['Анна', 100, '2 МБ']);
+  assert.equal(done({ ...row.record, kind: 'call' }, payload).updatedAt, 300e3, 'a call stays on its day');
+  const edited = done({ ...row.record, edited: true }, { ...payload, compressed: '/m/a_c.mp4', compressed_bytes: 2e6 });
+  assert.deepEqual([edited.speakers[0].name, edited.compressedInfo], ['Анна', '2 МБ']);
   assert.equal(doneRow(row, { ...payload, saved_md: null }).savedMd, null);
   const ai = { summary: { text: 'Итоги' } };
-  const old = doneRow({ name: 'a.mp4' }, { ...payload, title: 'Банк', ai, num_speakers: 2 });  // the list didn't have its record
+  const old = done({ name: 'a.mp4' }, { ...payload, title: 'Банк', ai, num_speakers: 2 });  // the list didn't have its record
   assert.deepEqual([old.name, old.defaultName, old.ai, old.numSpeakers], ['Банк', 'a.mp4', ai, 2]);
-  const now = doneRow({ name: 'Моё', customTitle: 'Моё', numSpeakers: 0, countWaits: true }, { ...payload, title: 'Банк', num_speakers: 2 });
+  const now = done({ name: 'Моё', customTitle: 'Моё', numSpeakers: 0 }, { ...payload, title: 'Банк', num_speakers: 2 }, { numSpeakers: 0 });
   assert.deepEqual([now.name, now.numSpeakers], ['Моё', 0]);
-  assert.equal(doneRow({ mode: 'compress' }, { ...payload, compressed: 'a_compressed.mp4' }).mode, 'both', 'as the next start finds it');
+  assert.equal(done({ mode: 'compress' }, { ...payload, compressed: 'a_compressed.mp4' }).mode, 'both', 'as the next start finds it');
 });
 
 test('reading a record again never undoes what the user is doing', () => {
   const row = historyRow(RECORD);
   const fresh = historyRow({ ...RECORD, names: ['Анна Котова'] });
+  const but = (patch) => rowOf({ ...row.record, ...patch });
   const name = (seen, now = seen) => refreshedRow(now, fresh, seen).speakers[0].name;
-  assert.equal(name({ ...row, viewMode: 'segments' }), 'Анна Котова');
-  assert.equal(refreshedRow({ ...row, viewMode: 'segments' }, fresh, { ...row }).viewMode, 'segments');
-  assert.equal(name({ ...row, edited: true, saveState: 'saving' }), 'Анна');
-  assert.equal(name(row, { ...row, speakers: [{ name: 'Аня' }], edited: true, saveState: 'saved' }), 'Аня');
-  assert.equal(name({ ...row, histTs: 500 }), 'Анна');
+  assert.equal(name(but({ viewMode: 'segments' })), 'Анна Котова');
+  assert.equal(refreshedRow(but({ viewMode: 'segments' }), fresh, row).viewMode, 'segments');
+  assert.equal(name(but({ edited: true, saveState: 'saving' })), 'Анна');
+  assert.equal(name(row, but({ speakers: [{ name: 'Аня' }], edited: true, saveState: 'saved' })), 'Аня');
+  assert.equal(name(but({ histTs: 500 })), 'Анна');
   const live = historyRow({ ...RECORD, kind: 'call', in_progress: true });
   assert.equal(refreshedRow(live, historyRow({ ...RECORD, in_progress: true, utterances: [] }), live), live);
 
-  const unsaved = { ...row, edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
-  const announced = (old) => withRecord({ jobs: [old] }, fresh).jobs[0];
+  const unsaved = { edited: true, saveState: 'saving', transcript: [{ text: 'правка' }] };
+  const announced = (patch) => withRecord({ jobs: [but(patch)] }, fresh).jobs[0];
   assert.equal(announced(unsaved).transcript[0].text, 'правка');
-  assert.equal(announced({ ...row, viewMode: 'segments' }).viewMode, 'segments');
+  assert.equal(announced({ viewMode: 'segments' }).viewMode, 'segments');
   assert.equal(announced({ ...unsaved, recording: true }).transcript, fresh.transcript);
 });
 

@@ -1,6 +1,8 @@
 // Records for the tests and pictures of the record screen: a meeting with three voices and a text of any length.
 import { openPage } from './app-page.mjs';
 
+export const KEY = '/media/Планёрка.mp4';
+
 const MEETING = [
   [0, 0, 'Коллеги, доброе утро. Начнём с Перми: склад открыли в понедельник, за три дня — четыреста двадцать заказов. Это больше, чем мы '
     + 'закладывали на всю неделю.'],
@@ -34,7 +36,7 @@ export function utterances(count = MEETING.length, step = 3.6) {
 }
 
 export const record = (patch = {}) => ({
-  key: '/media/Планёрка.mp4', file: '/media/Планёрка.mp4', created_at: NOW, updated_at: NOW, names: NAMES, duration_sec: 400,
+  key: KEY, file: KEY, created_at: NOW, updated_at: NOW, names: NAMES, duration_sec: 400,
   title: 'Запуск доставки в Перми и Екатеринбурге — планёрка с региональными менеджерами', model: 'gigaam-v4-rnnt',
   utterances: utterances(60, 6.6), ...patch,
 });

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import test from 'node:test';
 import { resize } from './app-page.mjs';
 import { editorInfo } from './editor-page.mjs';
-import { AI, CHAT, SUMMARY, openRecord, utterances } from './job-page.mjs';
+import { AI, CHAT, KEY, SUMMARY, openRecord, utterances } from './job-page.mjs';
 
 const AXE = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url);
 const LINK = 'https://video.example/1';
@@ -24,7 +24,7 @@ const STATES = {
     text: 'первые' },
   'compressing behind the names': { act: emit(['job:start', { key: 'x', name: 'x.mp4' }],
     ['job:speakers', { key: 'x', utterances: utterances(3), names: ['Анна', 'Спикер 2', 'Спикер 3'], duration_sec: 40 }],
-    ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }]), text: 'Текст уже можно читать и править.' },
+    ['job:saved', { key: 'x', created_at: 1 }], ['job:stage', { key: 'x', stage: 'compress', pct: 0.3 }]), text: 'Текст уже можно читать и править.' },
   'a call': { record: { key: 'c', file: 'c', kind: 'call', call_app: 'Zoom', in_progress: true, utterances: [], names: [] },
     act: async (page) => {
       await emit(['call:started', { app: 'Zoom' }], ['call:line', { side: 'me', text: 'Слышно?', at: 3 }])(page);
@@ -49,10 +49,11 @@ const STATES = {
     ['call:started', {}]), text: 'Пока идёт запись, уступаем ей' },
   'compressed': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 412e6,
     compressed_source_bytes: 2.1e9, compress_speed: 4.9 }, text: /было 2,1 ГБ.*4,9x/ },
+  'compressed in vain': { record: { compress_only: true, utterances: [], names: [], compressed: '/m/a.mp4', compressed_bytes: 2e6,
+    compressed_source_bytes: 1e6 }, text: 'Меньше не стало' },
   'a link that failed': { act: emit(['job:start', { key: LINK, name: 'Выпуск' }], ['job:error', { key: LINK, message: '429', code: 'youtube_bot' }]),
     text: 'Сайт просит войти' },
-  'failed with a text': { act: (page) => page.evaluate(() => app.updateJob(app.state.activeJobId, { status: 'error', error: 'Диск заполнен' })),
-    text: 'Диск заполнен' },
+  'failed with a text': { act: emit(['job:start', { key: KEY }], ['job:error', { key: KEY, message: 'Диск заполнен' }]), text: 'Диск заполнен' },
   'segments': { act: (page) => page.evaluate(() => app.setViewMode(app.state.activeJobId, 'segments')), text: 'Когда сможет выйти вторая смена?' },
   'a name menu': { act: (page) => page.locator('.who').first().click(), text: 'Эту реплику говорит' },
   'speakers': { act: tab('Спикеры'), text: 'Разделить заново' },

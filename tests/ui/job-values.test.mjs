@@ -21,11 +21,11 @@ test('every voice has its time and its stretches on the map', () => {
 });
 
 test('a job goes through the steps it was asked for', () => {
-  const steps = (job) => stepsOf(job, 40).map((step) => `${step.name}${step.done ? ' ✓' : step.active ? ` ${step.pct}` : ''}`);
-  assert.deepEqual(steps({ file: '/a.mp4', mode: 'both', backendStage: 'speakers' }),
+  const steps = (job, withSpeakers = false) => stepsOf(job, 40, withSpeakers).map((step) => `${step.name}${step.done ? ' ✓' : step.active ? ` ${step.pct}` : ''}`);
+  assert.deepEqual(steps({ file: '/a.mp4', mode: 'both', backendStage: 'speakers' }, true),
     ['Подготовка ✓', 'Расшифровка ✓', 'Спикеры 40', 'Сжатие видео']);
   assert.deepEqual(steps({ file: 'https://a/b', mode: 'transcribe', backendStage: 'download' }),
-    ['Скачивание 40', 'Подготовка', 'Расшифровка', 'Спикеры']);
+    ['Скачивание 40', 'Подготовка', 'Расшифровка']);
   assert.deepEqual(steps({ file: '/a.mp4', mode: 'compress', status: 'queued' }), ['Подготовка', 'Сжатие видео']);
 });
 

@@ -1,9 +1,8 @@
 // Working with a record: its text, its names, its player and its answers, as a user does it.
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { CHAT, NAMES, SUMMARY, openRecord, utterances } from './job-page.mjs';
+import { CHAT, KEY, NAMES, SUMMARY, openRecord, utterances } from './job-page.mjs';
 
-const KEY = '/media/Планёрка.mp4';
 
 async function withRecord(patch, work, options) {
   const tools = await openRecord(patch, options);
@@ -177,19 +176,23 @@ test('a correction is taken back and made again whatever came between, and nothi
   // Nothing is taken back behind a question or another screen, nor in a text that is written anew.
   await page.evaluate(() => app.askConfirm({ title: 'Удалить?' }));
   await press('Control+z', 'Escape');
-  const show = (screen, status) => page.evaluate((now) => {
+  const show = (screen, event) => page.evaluate((now) => {
     app.setState({ screen: now[0] });
-    app.updateJob(app.state.activeJobId, { status: now[1], stage: 'asr' });
-  }, [screen, status]);
-  await show('history', 'done');
+    if (now[1]) fake.emit(now[1], { key: app.activeJob().file });
+  }, [screen, event]);
+  await show('history');
   await press('Control+z');
-  await show('job', 'processing');
+  await show('job', 'job:start');
   await press('Control+z');
-  await show('job', 'done');
+  await show('job', 'job:cancelled');
   assert.deepEqual(await written(), [`${first}cdef`, last]);
   // What was corrected in an earlier text is no step of the new one.
   await page.evaluate((lines) => {
-    fake.emit('job:speakers', { key: app.activeJob().id, names: ['Анна'], utterances: lines });
+    const key = app.activeJob().file;
+    fake.emit('job:start', { key });
+    fake.emit('job:speakers', { key, names: ['Анна'], utterances: lines });
+    fake.emit('job:saved', { key });
+    fake.emit('job:cancelled', { key });
     return app.stateApplied();
   }, utterances(5).map((line) => ({ ...line, speaker: 0 })));
   await press('Control+z');

@@ -42,7 +42,6 @@ test('the screen of a link goes on with its file, whose deleted sound can be fet
   try {
     await page.waitForFunction(() => window.fake.named('onboarding_status').length);
     await emit('job:start', { key: link, name: link });
-    await emit('job:queued', { key: link, name: link });  // as a window that is opened now finds it
     await emit('job:stage', { key: link, stage: 'download', pct: null, note: 'Скачано 12 МБ', name: 'Доклад' });
     assert.equal(await page.locator('.jhead h1').textContent(), 'Доклад');
     const foot = page.locator('footer.work');

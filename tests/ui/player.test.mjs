@@ -163,6 +163,7 @@ test('the player', async (t) => {
     // What was compressed or put together meanwhile goes on from the same place.
     await page.evaluate(() => app.updateJob(app.state.activeJobId, { compressedPath: '/m/smaller.wav' }));
     await page.waitForFunction(() => app.player.element.currentSrc.endsWith('/m/smaller.wav'));
+    assert.deepEqual(await page.evaluate(() => fake.named('allow_asset').at(-1)), { path: '/m/smaller.wav', copyOf: '/m/b.wav' });
     await playsBeyond(20);
   });
 

@@ -10,11 +10,19 @@ export const RECORD = {
 };
 export const HISTORY = { items: [RECORD], total: 1, nextCursor: null };
 
+/** Rows with a member that stands neither in their record nor in their run: their next change would lose it. */
+const madeByHand = (page) => page.evaluate(async () => {
+  const { rowOf } = await import('/src/backend/rows.js');
+  const text = (row) => JSON.stringify(Object.entries(row).sort());
+  return app.state.jobs.filter((row) => text(row) !== text(rowOf(row.record, row.run))).map(({ id }) => id);
+});
+
 export async function withPage(replies, work) {
   const tools = await openPage({ history_page: HISTORY, ...replies });
   try {
     await tools.page.waitForFunction(() => app.state.jobs.length || fake.replies.history_page.total === 0);
     await work(tools.page, tools);
+    assert.deepEqual(await madeByHand(tools.page), []);
     assert.deepEqual(tools.problems.filter((text) => !/404|aurora|favicon/.test(text)), []);
   } finally {
     await tools.close();

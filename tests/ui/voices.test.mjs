@@ -37,56 +37,49 @@ test('half a name for a voice waits in its field when a record takes the screen'
   assert.deepEqual(await names(), ['Ан']);
 }));
 
-test('a number of voices chosen during a run rebuilds the text, a corrected one only after a question', () => withPage({}, async (page) => {
+test('a number of voices chosen during a run goes to the program, which has a text that was there told apart anew', () => withPage({}, async (page) => {
   const KEY = '/m/a.mp4';
   const heard = { key: KEY, names: ['Спикер 1', 'Спикер 2'], utterances: RECORD.utterances, duration_sec: 3725, created_at: CREATED + 1 };
   const emit = (...events) => page.evaluate(async (all) => {
     for (const [event, payload] of all) fake.emit(event, payload);
     await app.stateApplied();
   }, events);
-  const runs = () => page.evaluate(() => fake.named('rediarize').length);
-  const run = async (work) => {
-    await emit(['job:start', { key: KEY, name: 'a.mp4' }], ['job:mode', { key: KEY, mode: 'both' }]);
-    await page.evaluate(() => { app.setNumSpeakers(3); return app.stateApplied(); });
-    await emit(['job:speakers', heard], ['job:saved', { key: KEY, created_at: CREATED + 1 }]);
-    await work();
-    await emit(['job:done', heard]);
-  };
-  await run(() => page.evaluate(async () => {  // what was taken back is no correction
-    app.updateLineText(app.activeJob().id, 0, 'исправлено', 0);
-    await app.stateApplied();
-    app.takeStep(app.activeJob().id);
-    await app.stateApplied();
-  }));
+  const choose = (count) => page.evaluate((n) => { app.setNumSpeakers(n); return app.stateApplied(); }, count);
+  const begin = () => emit(['job:start', { key: KEY, name: 'a.mp4' }], ['job:mode', { key: KEY, mode: 'both' }]);
+  await begin();
+  await choose(3);
+  assert.deepEqual(await page.evaluate(() => [fake.named('choose_speakers'), fake.named('update_history')]), [[{ file: KEY, count: 3 }], []]);
+  await emit(['job:speakers', heard], ['job:saved', { key: KEY, created_at: CREATED + 1 }]);
+  assert.equal(await page.evaluate(() => app.activeJob().numSpeakers), 3);
+  await choose(4);
+  await emit(['job:done', { ...heard, recount: true }]);
   await page.waitForFunction(() => fake.named('rediarize').length === 1);
+  assert.equal(await page.evaluate(() => fake.named('rediarize')[0].numSpeakers), 4);
 
-  await page.mouse.down();
-  await run(() => page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); }));
+  // What is corrected goes only after a question, which waits for the end of a drag.
   const question = page.getByRole('dialog');
+  await emit(['job:done', heard]);
+  await begin();
+  await emit(['job:speakers', heard], ['job:saved', { key: KEY, created_at: CREATED + 1 }]);
+  await page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); });
+  await page.mouse.down();
+  await emit(['job:done', { ...heard, recount: true }]);
   await page.evaluate(async () => { for (let turn = 0; turn < 5; turn += 1) await app.stateApplied(); });
-  assert.equal(await question.count(), 0, 'not in the middle of a drag');
+  assert.equal(await question.count(), 0);
   await page.mouse.up();
   await question.getByText('a.mp4').waitFor();
-  assert.equal(await runs(), 1);
+  assert.equal(await page.evaluate(() => fake.named('rediarize').length), 1);
   await question.getByRole('button', { name: 'Пересобрать' }).click();
   await page.waitForFunction(() => fake.named('rediarize').length === 2);
 
-  // The speakers told apart anew are shown, although the number was changed once more meanwhile.
+  await emit(['job:done', { ...heard, recount: true, corrected: true }]);  // before this window was opened
+  await question.getByRole('button', { name: 'Отмена' }).click();
+  assert.equal(await page.evaluate(() => fake.named('rediarize').length), 2);
+
+  // The speakers told apart anew are shown.
   await emit(['job:start', { key: KEY, name: 'a.mp4' }]);
-  await page.evaluate(() => app.setNumSpeakers(2));
-  await saved(page);
   await emit(['job:done', { key: KEY, file: KEY, names: ['Кто-то'], speakers: 1, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] }]);
   assert.deepEqual(await page.evaluate(() => app.activeJob().speakers.map(({ name }) => name)), ['Кто-то']);
-  await page.waitForFunction(() => fake.named('rediarize').length === 3);
-
-  const announce = () => emit(['history:added', { ...RECORD, kind: 'call' }]);
-  await run(announce);
-  await page.waitForFunction(() => fake.named('rediarize').length === 4);
-  await run(async () => {
-    await announce();
-    await page.evaluate(() => { app.updateLineText(app.activeJob().id, 0, 'исправлено', 0); return app.stateApplied(); });
-  });
-  await question.waitFor();
 }));
 
 test('a voice has its new name at once, and the page says that its records follow', () => withPage(

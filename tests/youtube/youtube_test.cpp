@@ -88,7 +88,7 @@ protected:
                                event != "job:log" && event != "sound:progress";
                  changed_.notify_all();
              },
-         .queue = [this](const std::string& file) { queued.push_back(file); },
+         .queue = [this](const std::string& file, const std::string&) { queued.push_back(file); },
          .in_use = [this](const std::string& file) { return file.ends_with("waiting.m4a"); },
          .begun = [](const std::string&) {},
          .ended = [](const std::string&) {}}};

@@ -36,9 +36,9 @@ export function mediaCandidates(row, only) {
   if (videoPath) return [{ path: videoPath, offset: videoOffsetSec || 0 }, { path: file }];
   if (HEVC.test(row.compressTech || '')) {
     const showsSource = !!compressedPath && compressedPath !== file;
-    return [{ path: file, showsSource }, { path: compressedPath }];
+    return [{ path: file, showsSource }, { path: compressedPath, copyOf: file }];
   }
-  return [{ path: compressedPath }, { path: file }];
+  return [{ path: compressedPath, copyOf: file }, { path: file }];
 }
 
 /** Changes when a record gets its video or another compressed copy, and not when the user has moved the video. */
@@ -192,7 +192,7 @@ export class Player {
     for (const candidate of candidates) {
       if (!candidate.path || tried.has(candidate.path)) continue;
       tried.add(candidate.path);
-      const address = await this.#app.backend.videoSrcFor(candidate.path, true);
+      const address = await this.#app.backend.videoSrcFor(candidate.path, true, candidate.copyOf);
       if (address) return { ...candidate, address, isEndless: await this.#app.backend.isEndless(candidate.path) };
     }
     return null;

@@ -1,6 +1,6 @@
 // Values of the record screen: its header, text, player, work in progress and side panel.
 import { MAX_SPEAKERS } from './app/speakers.js';
-import { isFinishing, isRunning, waitsForModels } from './backend/rows.js';
+import { hasFailed, isFinishing, isRunning, isStored, waitsForModels } from './backend/rows.js';
 import { basename, capFirst, clockLabel, fmtDuration, fmtTime, homePath, plural, sentence } from './format.js';
 import { activeModelShortLabel, shortModelLabel, speechModelOptions } from './speech-models.js';
 import { jobAiVals } from './vals-job-ai.js';
@@ -71,17 +71,18 @@ function situation(job) {
   const lines = job.transcript || NO_LINES;
   const busy = isRunning(job);
   const live = job.status === 'recording';
+  const failed = job.status === 'error';
   const hasText = lines.length > 0;
   return {
     lines,
     hasText,
     busy,
     live,
-    failed: job.status === 'error',
+    failed,
     done: job.status === 'done',
     onlyVideo: job.mode === 'compress' && !hasText,
     // Names end the recognition; a compression may still run behind them.
-    editable: hasText && !live && (!busy || job.stage === 'labeled'),
+    editable: hasText && !live && !failed && (!busy || job.stage === 'labeled'),
   };
 }
 
@@ -116,13 +117,12 @@ function headFacts(app, job, { busy, live, failed, hasText, onlyVideo, editable 
 const SAVE_STATES = {
   saving: { label: 'Сохраняю…', icon: 'i-spinner', spins: true },
   saved: { label: 'Сохранено', icon: 'i-check' },
-  pending: { label: 'Сохранится после обработки', icon: 'i-clock' },
   error: { label: 'Не сохранилось', icon: 'i-alert', bad: true },
 };
 
-function saveOf(job, { editable, busy }) {
+function saveOf(job, { editable }) {
   if (!editable) return null;
-  return SAVE_STATES[job.saveState] || (!busy && job.histTs ? SAVE_STATES.saved : null);
+  return SAVE_STATES[job.saveState] || (job.histTs ? SAVE_STATES.saved : null);
 }
 
 function findVals(app, { findQuery, findIndex }, { hasText, busy, live }) {
@@ -159,7 +159,12 @@ const WAIT_NOTES = {
   whole_file: 'Другая программа ещё записывает файл. Начнём сами, когда он будет готов.',
 };
 
-function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, editable }) {
+/** Whether the run brings speakers: those of a call are known by its sides. */
+const bringsSpeakers = ({ diarizeOn }, job) => job.mode !== 'compress'
+  && (diarizeOn || job.kind === 'call' || job.mode === 'speakers' || job.backendStage === 'speakers');
+
+function workNote(state, job, { hasText, editable }) {
+  const { callsVideo, callsRecording, callsPaused } = state;
   if (job.status === 'queued') {
     return WAIT_NOTES[job.awaits] || 'Начнём сами, когда дойдёт очередь.';
   }
@@ -169,7 +174,7 @@ function workNote({ callsVideo, callsRecording, callsPaused }, job, { hasText, e
   if (job.backendStage === 'asr' && callsRecording && !callsPaused) return 'Пока идёт запись, уступаем ей и продвигаемся медленнее.';
   if (editable) return 'Текст уже можно читать и править.';
   if (job.mode === 'compress') return 'Когда закончим, здесь будет результат.';
-  return `Текст ${hasText ? 'появляется' : 'появится'} по ходу. Имена — в конце.`;
+  return `Текст ${hasText ? 'появляется' : 'появится'} по ходу.${bringsSpeakers(state, job) ? ' Имена — в конце.' : ''}`;
 }
 
 function workVals(app, job, kind, v) {
@@ -219,12 +224,13 @@ const STEPS = {
 };
 
 /** The steps of a job with the one that runs now; a job that waits has none. */
-export function stepsOf(job, pct) {
+export function stepsOf(job, pct, withSpeakers) {
   const keys = [
     isLink(job) && 'download',
     'prepare',
-    ...(job.mode === 'compress' ? [] : ['text', 'speakers']),
-    job.mode !== 'transcribe' && 'compress',
+    job.mode !== 'compress' && 'text',
+    withSpeakers && 'speakers',
+    ['both', 'compress'].includes(job.mode) && 'compress',
   ].filter(Boolean);
   const now = job.status === 'queued' ? -1
     : Math.max(0, keys.findIndex((key) => STEPS[key].stages.includes(job.backendStage)));
@@ -237,7 +243,8 @@ export function stepsOf(job, pct) {
 // ---- what went wrong -------------------------------------------------------------------------
 
 function failVals(app, job) {
-  if (job.errorCode === 'youtube_bot') {
+  const { error, errorCode } = job.run;
+  if (errorCode === 'youtube_bot') {
     return {
       title: 'Сайт просит войти',
       text: 'Видео отдают только после входа. Войдите один раз — и скачивание продолжится само.',
@@ -248,7 +255,7 @@ function failVals(app, job) {
   if (waitsForModels(job)) {
     return {
       title: 'Файл ждёт модели',
-      text: `${capFirst(job.error)}. Когда модели скачаются, расшифровка начнётся сама.`,
+      text: `${capFirst(error)}. Когда модели скачаются, расшифровка начнётся сама.`,
       mainLabel: 'Повторить',
       onMain: app.retryActiveJob,
     };
@@ -256,7 +263,7 @@ function failVals(app, job) {
   const link = isLink(job);
   return {
     title: link ? 'Не удалось скачать' : 'Не удалось обработать',
-    text: sentence(job.error || 'Работа прервалась. Попробуйте ещё раз.'),
+    text: sentence(error || 'Работа прервалась. Попробуйте ещё раз.'),
     mainLabel: 'Повторить',
     onMain: link ? () => app.backend.retryUrl(job.file) : app.retryActiveJob,
   };
@@ -375,7 +382,7 @@ export function buildJobVals(app, state, job, v) {
     jobKind: kind,
     jobName: job.name,
     jobFacts: headFacts(app, job, kind).filter(Boolean),
-    jobCanRename: kind.done || (kind.failed && kind.hasText),
+    jobCanRename: kind.done,
     jobSave: showsVideo ? SAVE_STATES[app.videoEd.vEd.save] : saveOf(job, kind),
     jobFind: findVals(app, state, kind),
     jobVideoTab: hasVideo ? showsVideo : null,
@@ -384,8 +391,8 @@ export function buildJobVals(app, state, job, v) {
     jobPlayer: kind.done ? playerVals(app, job, kind) : null,
     jobWork: workVals(app, job, kind, v),
     jobSound: kind.busy ? null : soundVals(app, job),
-    jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct) : null,
-    jobFail: kind.failed ? failVals(app, job) : null,
+    jobSteps: kind.busy && !kind.editable ? stepsOf(job, app.historyRowVM(job).progressPct, bringsSpeakers(state, job)) : null,
+    jobFail: hasFailed(job) ? { ...failVals(app, job), onHide: isStored(job) && (() => app.hideFailure(job)) } : null,
     jobResult: kind.onlyVideo && kind.done ? resultVals(job) : null,
     jobTabs: tabVals(app, job, kind),
     jobSpeakers: speakerRows(app, job, kind, talkLength),

@@ -1,5 +1,4 @@
 // Corrections of a transcript by the language model, which the user takes over or not.
-import { matchesJobKey } from '../backend/rows.js';
 import { IDLE } from './ai.js';
 
 /** What an edit of the text by the model has come to. */
@@ -30,7 +29,7 @@ export const aiEdit = {
     const { aiEditResult: result } = this.state;
     const row = this.activeJob();
     if (!result?.utterances?.length || !row) return;
-    if (!matchesJobKey(row, result.key)) {
+    if (this.findJob(result.key) !== row) {
       this.addError('Эта правка относится к другой записи. Откройте исходную запись.');
       return;
     }

@@ -18,13 +18,8 @@ const voices = (n) => plural(n, 'голос', 'голоса', 'голосов');
 
 /** What a running job does now and how far it is, in percent. */
 export function jobPhase(row) {
-  const { compressPct = 0, progress = 0 } = row;
-  if (row.backendStage) {
-    const phase = Object.hasOwn(PHASES, row.backendStage) ? PHASES[row.backendStage] : 'Обработка';
-    return { phase, pct: row.backendStage === 'compress' ? compressPct : progress };
-  }
-  if (row.mode === 'compress') return { phase: 'Сжатие', pct: compressPct || progress };
-  return { phase: 'Расшифровка', pct: progress };
+  const stage = row.backendStage || (row.mode === 'compress' ? 'compress' : 'asr');
+  return { phase: Object.hasOwn(PHASES, stage) ? PHASES[stage] : 'Обработка', pct: row.progress || 0 };
 }
 
 const folders = (path, count) => path.split('/').slice(1, -1).slice(-count).join('/');

@@ -1,5 +1,5 @@
 // The record list: its search, and everything one can do with a record or send from the home screen.
-import { isRunning, matchesJobKey, recordId, waitsForModels } from '../backend/rows.js';
+import { findRow, hasFailed, isRunning, isStored, recordId, waitsForModels } from '../backend/rows.js';
 import { errorText } from '../format.js';
 import { archiveQuery } from '../vals-history.js';
 import { QUALITIES } from '../vals-home.js';
@@ -74,7 +74,8 @@ export const history = {
   },
 
   removeJobState(state, id) {
-    return this.jobsPatch(state, state.jobs.filter((row) => !matchesJobKey(row, id)));
+    const gone = findRow(state.jobs, id);
+    return this.jobsPatch(state, state.jobs.filter((row) => row !== gone));
   },
 
   /** The patch for a list that is shorter now; a screen is never left without its record. */
@@ -112,7 +113,7 @@ export const history = {
       const row = this.findJob(id);
       if (!row) return;
       // A failed first run left nothing on disk; its key alone could name an older record of the same file.
-      if (!row.recordId && !row.histTs) {
+      if (!isStored(row)) {
         this.forgetRow(row);
         return;
       }
@@ -158,7 +159,7 @@ export const history = {
 
   forgetRow(row) {
     const key = recordId(row);
-    if (waitsForModels(row)) this.backend.cancelJob(row.file);  // it would be tried again at the next start
+    if (hasFailed(row)) this.backend.cancelJob(row.file);  // nothing of it is for another try
     clearTimeout(this._textPersistTimers.get(key));
     this._textPersistTimers.delete(key);
     this.clearDraft(row);
@@ -166,18 +167,24 @@ export const history = {
     this.setState((state) => this.removeJobState(state, key));
   },
 
+  /** Its record stays as it is. What waits for a model would be tried again at the next start. */
+  hideFailure(row) {
+    if (waitsForModels(row)) this.backend.cancelJob(row.file);
+    this.backend.dropJob(row.id);
+  },
+
   /** An explicit new run may replace the text; what was typed so far is written first. */
   async releaseEdits(row) {
     await this.flushHistoryEdits(row.id).catch(() => {});
-    this.updateJob(row.id, { edited: false, onlySpeakers: false });
+    this.updateJob(row.id, { edited: false });
   },
 
-  /** The number of voices that was chosen before the record was there. */
+  /** Another number of voices was chosen when the text was there already. */
   async takeNumSpeakers(id, corrected) {
     await this.stateApplied();
     const row = this.findJob(id);
-    if (!row?.numSpeakers || !row.speakers?.length || row.numSpeakers === row.speakers.length) return;
-    if (corrected) this.whenFree(() => this.askToRebuildLines(id, `Для «${row.name}» вы выбрали другое число голосов. `));
+    if (!row) return;
+    if (corrected || row.edited) this.whenFree(() => this.askToRebuildLines(id, `Для «${row.name}» вы выбрали другое число голосов. `));
     else await this.rebuildLines(id);
   },
 
@@ -185,9 +192,9 @@ export const history = {
   retryActiveJob() {
     const row = this.activeJob();
     if (row && waitsForModels(row)) return this.backend.enqueue([row.file], true);
-    if (row?.onlySpeakers) return this.rebuildLines(row.id);
-    const smaller = `compress_${this.qualityHeight()}`;
-    const action = { compress: smaller, both: row?.textSaved ? smaller : 'both' }[row?.mode];
+    const { mode } = row?.run || row || {};
+    if (mode === 'speakers') return row.edited ? this.askToRebuildLines(row.id) : this.rebuildLines(row.id);
+    const action = { compress: `compress_${this.qualityHeight()}`, both: 'both' }[mode];
     return action ? this.backend.regenerate(row, action) : this.redoActiveJob();
   },
 
@@ -226,7 +233,6 @@ export const history = {
     const row = this.findJob(id);
     if (!row) return;
     await this.releaseEdits(row);
-    this.updateJob(row.id, { onlySpeakers: true });  // for another try: a new text would be sent on
     await this.backend.rediarize(this.findJob(id) || row);
   },
 
@@ -289,7 +295,7 @@ export const history = {
       return;
     }
     this.setState({ youtubeIn: true });
-    const blocked = this.state.jobs.filter((row) => row.status === 'error' && row.errorCode === 'youtube_bot');
+    const blocked = this.state.jobs.filter((row) => row.run?.errorCode === 'youtube_bot');
     blocked.forEach((row) => this.backend.retryUrl(row.file));
     this.addToast(blocked.length ? 'Вы вошли в YouTube — скачиваю ещё раз' : 'Вы вошли в YouTube');
   },

@@ -1,25 +1,32 @@
 // Finding and changing the rows of `jobs`, the one list of running jobs and saved records.
-import { matchesJobKey } from '../backend/rows.js';
+import { findRow, rowOf, withChange } from '../backend/rows.js';
 
 const DRAW_MS = 100;
 
 export const rows = {
-  findJob(id) {
-    const { jobs } = this.state;
-    return jobs.find((row) => row.id === id) || jobs.find((row) => matchesJobKey(row, id));
-  },
+  findJob(id) { return findRow(this.state.jobs, id); },
 
   activeJob() {
     const { jobs, activeJobId } = this.state;
     return activeJobId === null ? undefined : jobs.find((row) => row.id === activeJobId);
   },
 
-  /** Changes every row of the record; `quiet` leaves the drawing to the next update. */
+  /** Changes the record; `quiet` leaves the drawing to the next update. */
   updateJob(id, patch, quiet = false) {
-    const change = typeof patch === 'function' ? patch : (row) => ({ ...row, ...patch });
+    const change = typeof patch === 'function' ? patch : (record) => ({ ...record, ...patch });
+    this.changeRow(id, (row) => withChange(row, change), quiet);
+  },
+
+  /** Changes the run that is over the record, if there is one. */
+  updateRun(id, patch) {
+    this.changeRow(id, (row) => (row.run ? rowOf(row.record, { ...row.run, ...patch }) : row));
+  },
+
+  changeRow(id, change, quiet = false) {
     const update = ({ jobs }) => {
-      const next = jobs.map((row) => (row.id === id || matchesJobKey(row, id) ? change(row) : row));
-      return next.some((row, i) => row !== jobs[i]) ? { jobs: next } : null;
+      const row = findRow(jobs, id);
+      const next = row && change(row);
+      return next === row ? null : { jobs: jobs.map((each) => (each === row ? next : each)) };
     };
     if (quiet) this.patchQuietly(update);
     else this.setState(update);

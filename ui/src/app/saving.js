@@ -1,6 +1,6 @@
 // Writing the edits of open records to disk, the journal that keeps typed text through a crash, and
 // the answer to the back end when the window is about to close.
-import { hasUnsavedEdit, isRunning, matchesJobKey, recordId } from '../backend/rows.js';
+import { hasUnsavedEdit, recordId } from '../backend/rows.js';
 import { errorText, plural } from '../format.js';
 import { lastKeys } from '../late-keys.js';
 
@@ -70,7 +70,7 @@ export const saving = {
     this.updateJob(id, { edited: true, saveState: 'saving' }, delay > 0);
     clearTimeout(this._textPersistTimers.get(key));
     if (delay > 0 && row.saveState !== 'saving') this.drawSoon();
-    // Not by the row's id: a record that is sent again by the back end comes back in a new row.
+    // Not by the row's id: the record may have another row when it is written.
     this._textPersistTimers.set(key, setTimeout(() => {
       this._textPersistTimers.delete(key);
       this.saveHistoryJob(key).catch(() => {});
@@ -84,12 +84,8 @@ export const saving = {
     const version = this._historyVersions.get(key);
     const isCurrent = () => this._historyVersions.get(key) === version;
     const mark = (saveState) => { if (isCurrent()) this.updateJob(key, { saveState }); };
-    if (this.awaitingHistory(row)) {
-      mark('pending');
-      return;
-    }
     try {
-      await this.backend.updateHistoryFromJob(row);
+      await this.backend.updateHistoryFromJob(row.record);
     } catch (error) {
       mark('error');
       throw error;
@@ -97,22 +93,7 @@ export const saving = {
     mark('saved');
     if (!isCurrent()) return;
     this.clearDraft(row);
-    if (!isRunning(row)) this.updateJob(key, { updatedAt: Date.now() });  // as on the disk: it moves up in the history
-  },
-
-  /** The record has no entry on disk yet, or its new run still streams words that must not be written. */
-  awaitingHistory(row) {
-    if (row.kind && row.kind !== 'file') return false;
-    if (!isRunning(row)) return false;
-    return !row.histTs || row.stage === 'streaming';
-  },
-
-  onHistorySaved(key, createdAt) {
-    // A new run writes the record anew: what was edited in its text before that belongs there, too.
-    const waiting = this.state.jobs
-      .filter((row) => matchesJobKey(row, key) && (row.saveState === 'pending' || (row.edited && isRunning(row))));
-    this.updateJob(key, (row) => ({ ...row, histTs: createdAt || row.histTs || null }));
-    waiting.forEach((row) => this.persistJobHistory(row.id));
+    this.updateJob(key, { updatedAt: Date.now() });  // as on the disk: it moves up in the history
   },
 
   // ---- drafts ------------------------------------------------------------------------------
@@ -135,7 +116,7 @@ export const saving = {
 
   /** Also what was typed before the record had its name: at the next start it would take the place of newer words. */
   clearDraft(row) {
-    journal.keys().filter((key) => matchesJobKey(row, key.slice(DRAFT.length))).forEach(journal.remove);
+    [row.file, row.recordId].forEach((name) => journal.remove(DRAFT + name));
   },
 
   /** The web view's files go on holding the words of removed drafts. */
@@ -146,7 +127,7 @@ export const saving = {
   restoreDrafts() {
     let restored = 0;
     for (const key of journal.keys()) {
-      const row = this.state.jobs.find((job) => matchesJobKey(job, key.slice(DRAFT.length)));
+      const row = this.findJob(key.slice(DRAFT.length));
       // Rows of later pages keep their drafts, and so does a line that is being typed right now.
       if (!row || hasUnsavedEdit(row)) continue;
       const transcript = draftTranscript(row, journal.read(key));

@@ -14,7 +14,7 @@ const configToggle = (field) => function toggle() { return this.flipSwitch(field
 
 /** A service gets what is ready from now on, also what was begun while its switch was off, on purpose maybe. */
 const serviceToggle = (field, name) => function toggle() {
-  const isAwaited = ({ status, mode }) => status === 'recording' || (isRunning({ status }) && mode !== 'compress');
+  const isAwaited = (row) => row.status === 'recording' || (isRunning(row) && row.mode !== 'compress');
   if (!this.flipSwitch(field) || !this.state.jobs.some(isAwaited)) return;
   this.addInfo(`То, что сейчас записывается или расшифровывается, тоже уйдёт в ${name}`);
 };

@@ -211,8 +211,14 @@ export const speakers = {
 
   setNumSpeakers(value) {
     const row = this.activeJob();
-    if (!row || (value === (row.numSpeakers || 0) && !isRunning(row))) return;  // a run may have begun with another one
-    this.updateJob(row.id, { numSpeakers: value === 0 ? 0 : clamp(value, 1, MAX_SPEAKERS), countWaits: isRunning(row) });
-    this.persistJobHistory(row.id);
+    if (!row || value === (row.numSpeakers || 0)) return;
+    const numSpeakers = clamp(value, 0, MAX_SPEAKERS);
+    this.updateJob(row.id, { numSpeakers });
+    if (isRunning(row)) {
+      this.updateRun(row.id, { numSpeakers });
+      this.backend.chooseSpeakers(row.file, numSpeakers);
+    } else {
+      this.persistJobHistory(row.id);
+    }
   },
 };

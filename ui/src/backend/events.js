@@ -1,7 +1,7 @@
 // What the back end reports by itself, event by event. A handler reads the payload and changes the state
 // in one update, computed from the state of that moment.
 import { errorText } from '../format.js';
-import { chunkWords, failedRow, historyRow, liveLinePatch, matchesJobKey, withRecord, withStoredText } from './rows.js';
+import { chunkWords, failedRow, findRow, historyRow, liveLinePatch, textOf, withChange, waitingRun, withRecord, withSavedText } from './rows.js';
 import { NO_LINE } from './system.js';
 
 const STAGE_LABELS = {
@@ -20,51 +20,44 @@ const percent = (share) => (share || 0) * 100;
 // ---- jobs ----------------------------------------------------------------------------------
 
 const jobEvents = {
-  'job:queued'({ key, name, source, batch, awaits }) {
-    this.upsertJob(key, name, {
-      status: 'queued', awaits, queuedFrom: source || null, ...(batch && { batchId: batch }),
-    }, 'queued');
+  'job:queued'({ source, ...job }) {
+    this.upsertJob(job.key, job.name, { ...waitingRun(job), queuedFrom: source || null }, 'queued');
   },
   'job:start'({ key, name }) {
     this.upsertJob(key, name, { status: 'processing', stage: 'loading' });
   },
   'job:mode'({ key, mode }) {
     if (mode !== 'compress') this.beginTranscript(key);
-    this.app.updateJob(key, {
-      ...(mode !== 'compress' && { model: '' }),  // the one that is chosen now
-      mode, progress: 0, backendStage: null, stageLabel: '', compressPct: 0,
+    this.app.updateRun(key, {
+      ...(['transcribe', 'both'].includes(mode) && { model: '' }),  // the one that is chosen now
+      mode, progress: 0, backendStage: null, stageLabel: '',
     });
   },
   'job:stage'({ key, stage, pct, note, name }) {
-    this.app.updateJob(key, (row) => ({
-      ...(stage === 'compress' ? withStoredText(row) : row),
+    this.app.updateRun(key, {
       ...(name ? { name } : {}),
       backendStage: stage,
       stageLabel: note || (Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : ''),
       progress: percent(pct),
       unmeasured: pct === null,
-      ...(stage === 'compress' ? { compressPct: percent(pct) } : {}),
-      ...(stage === 'download' && row.status === 'queued' ? { status: 'processing' } : {}),  // it had begun before this page
-    }));
+      ...(stage === 'compress' ? { stage: null } : {}),  // the text is on the disk already
+    });
   },
   'job:words'({ key, words, pct }) {
-    const transcript = chunkWords(words);
-    this.app.updateJob(key, { stage: 'streaming', transcript, progress: percent(pct) });
+    this.app.updateRun(key, { stage: 'streaming', text: { transcript: chunkWords(words) }, progress: percent(pct) });
   },
   'job:speakers'(payload) {
-    this.onSpeakers(payload);
+    this.app.updateRun(payload.key, { stage: 'loading', text: textOf(payload) });  // it can be corrected once it is saved
   },
-  'job:saved'({ key, created_at: createdAt, record_id: recordId = '' }) {
-    // From here on the new record is the saved one.
-    this.app.updateJob(key, { savedRow: null, recordId });
-    this.app.onHistorySaved(key, createdAt);
+  'job:saved'(payload) {
+    this.app.changeRow(payload.key, (row) => withSavedText(row, payload));
     this.countHistory();
   },
   'job:done'(payload) {
     this.onDone(payload);
   },
   'job:cancel-requested'({ key }) {
-    this.app.updateJob(key, { status: 'cancelling' });
+    this.app.updateRun(key, { status: 'cancelling' });
     this.app.addToast(CANCELLING);
   },
   'job:cancelled'({ key }) {
@@ -75,7 +68,7 @@ const jobEvents = {
   /** A link's sound is there: its file goes on in the link's place. Without a file the record was deleted meanwhile. */
   'job:gone'({ key, file }) {
     this.app.setState((state) => {
-      const [gone, next] = [key, file].map((each) => state.jobs.find((row) => matchesJobKey(row, each))?.id);
+      const [gone, next] = [key, file].map((each) => findRow(state.jobs, each)?.id);
       const follow = (id) => (id === gone && next ? next : id);
       const now = { activeJobId: follow(state.activeJobId), followedJobId: follow(state.followedJobId) };
       return { ...now, ...this.app.removeJobState({ ...state, ...now }, key) };
@@ -90,7 +83,7 @@ const jobEvents = {
     this.app.player.lookForSound();
   },
   'job:error'({ key, message, code }) {
-    this.app.updateJob(key, (row) => failedRow(row, message, code));
+    this.app.changeRow(key, (row) => failedRow(row, message, code));
     // What is missing was told when its download failed.
     if (code !== 'components') this.tellFailure(key, message);
   },
@@ -157,7 +150,7 @@ const recordEvents = {
     this.app.setState((state) => {
       const live = state.jobs.find((row) => row.kind === 'call' && row.recording);
       if (!live) return null;
-      const next = { ...live, ...liveLinePatch(live, { side, text: spoken, at, end }) };
+      const next = withChange(live, (record) => ({ ...record, ...liveLinePatch(record, { side, text: spoken, at, end }) }));
       return { jobs: state.jobs.map((row) => (row === live ? next : row)) };
     });
   },
@@ -372,15 +365,15 @@ export const eventMethods = {
     this.answerEarlyClose(this.listen('ui:close-requested', ({ payload }) => {
       this.app.onNativeCloseRequested(payload.requestId, payload.ask);
     }));
-    for (const [name, handler] of Object.entries(EVENTS)) {
-      this.listen(name, ({ payload }) => handler.call(this, payload || {}));
-    }
+    for (const name of Object.keys(EVENTS)) this.listen(name, ({ payload }) => this.hear(name, payload || {}));
     this.webview.onDragDrop(({ payload }) => this.onDragDrop(payload));
     setTimeout(() => this.app.openEditorRequest(), EDITOR_REQUEST_DELAY_MS);
     this.takeNavigation();
     document.addEventListener('visibilitychange', () => { if (!document.hidden) this.syncHistoryHead(); });
     window.addEventListener('focus', () => this.syncHistoryHead());
   },
+
+  hear(event, payload) { EVENTS[event].call(this, payload); },
 
   /** A window closed before this page was ready still waits for its answer. */
   async answerEarlyClose(subscribed) {
@@ -427,7 +420,7 @@ export const eventMethods = {
 
   /** A new text is on its way: what the user changed in the old one is written first, then it may be replaced. */
   async beginTranscript(key) {
-    const row = this.app.state.jobs.find((job) => matchesJobKey(job, key));
+    const row = this.app.findJob(key);
     if (!row || !row.edited) return;
     await this.app.flushHistoryEdits(row.id).catch(() => {});
     this.app.updateJob(key, { edited: false });

@@ -1,8 +1,8 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText, fmtBytes } from '../format.js';
 import {
-  doneRow, exportFolder, exportStem, historyRows, isCorrected, recordId, refreshedRow, sameSource, speakersPatch,
-  touchedAt, upsertJobPatch, utterancesOf, withRecord, withoutJob,
+  doneRow, exportFolder, exportStem, historyRows, recordId, refreshedRow, sameSource, touchedAt,
+  upsertJobPatch, utterancesOf, withRecord, withoutJob,
 } from './rows.js';
 
 const HEAD_SYNC_MIN_MS = 1500;
@@ -22,17 +22,12 @@ export const historyMethods = {
     this.app.setState((state) => upsertJobPatch(state, key, name, patch, stays ? 'queued' : source));
   },
 
-  onSpeakers(payload) {
-    if (payload.key && (payload.utterances || []).length) this.app.updateJob(payload.key, speakersPatch(payload));
-  },
-
   onDone(payload) {
-    const { key, created_at: createdAt } = payload;
+    const { key } = payload;
     const before = this.app.findJob(key) || {};
     this.upsertJob(key, payload.name || basename(key), { status: 'processing' }, 'queued');
-    this.app.updateJob(key, (row) => ({ ...doneRow(row, payload), countWaits: false }));
-    this.app.onHistorySaved(key, createdAt);
-    if (before.countWaits) this.app.takeNumSpeakers(key, isCorrected(before));
+    this.app.changeRow(key, (row) => doneRow(row, payload));
+    if (payload.recount) this.app.takeNumSpeakers(key, payload.corrected);
     this.app.say(`Готово: ${before.name || payload.name || basename(key)}`);
     // Only a record without a text shows by itself what has become of its video.
     const isCompressed = before.backendStage === 'compress' && payload.compressed && payload.compressed !== before.compressedPath;
@@ -40,7 +35,7 @@ export const historyMethods = {
   },
 
   tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
-    const text = `Видео сжато: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
+    const text = `${now < before ? 'Видео сжато' : 'Меньше не стало'}: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
     this.app.addToast(this.fileOfNotice(key) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
   },
 
@@ -181,12 +176,12 @@ export const historyMethods = {
   // ---- writing -----------------------------------------------------------------------------
 
   /** One write per record at a time: an older snapshot must never land after a newer one. */
-  updateHistoryFromJob(row) {
-    if (!row || !row.transcript) return Promise.resolve();
-    const key = recordId(row);
-    const names = this.app.writtenNames(row);
+  updateHistoryFromJob(record) {
+    if (!record.transcript) return Promise.resolve();
+    const key = recordId(record);
+    const names = this.app.writtenNames(record);
     const send = () => this.invoke('update_history', {
-      key, createdAt: row.histTs || null, utterances: utterancesOf(row), names, numSpeakers: Number(row.numSpeakers) || 0,
+      key, createdAt: record.histTs || null, utterances: utterancesOf(record), names, numSpeakers: Number(record.numSpeakers) || 0,
     });
     const write = (this._historyWrites.get(key) || Promise.resolve()).catch(() => {}).then(send);
     this._historyWrites.set(key, write);

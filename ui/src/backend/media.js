@@ -14,9 +14,9 @@ export const mediaMethods = {
   fileSrc(path) {
     return this.fileUrl(path, isMedia(path) ? 'kvvideo' : 'asset');
   },
-  async videoSrcFor(file, silent = false) {
+  async videoSrcFor(file, silent = false, copyOf = null) {
     try {
-      const isReplaced = await this.invoke('allow_asset', { path: file });
+      const isReplaced = await this.invoke('allow_asset', { path: file, copyOf });
       if (isReplaced) this.app.addInfo(`Плеер: под именем «${basename(file)}» теперь другой файл, звук может не совпасть с текстом`);
       return this.fileSrc(file);
     } catch (error) {

@@ -3,7 +3,7 @@ import { isAnybody, sameName, withoutNamesakes } from '../app/speakers.js';
 import { asList } from '../common.js';
 import { basename, errorText, plural } from '../format.js';
 import { AUDIO_EXTS, VIDEO_EXTS } from '../util.js';
-import { isRunning, recordId, waitsForModels } from './rows.js';
+import { isRunning, recordId, rowOf, waitsForModels, withChange } from './rows.js';
 
 const MEDIA_EXTS = [...VIDEO_EXTS, ...AUDIO_EXTS];
 const SENT_MS = 1400;
@@ -24,7 +24,7 @@ function renamedVoice({ jobs, savedSpeakers, speakerOpenNames }, oldName, name, 
     return samePerson ? withoutNamesakes(now, name) : now;  // else the back end may still ask who is who
   };
   return {
-    jobs: jobs.map((row) => (isNamed(row, oldName) ? withName(row) : row)),
+    jobs: jobs.map((row) => (isNamed(row.record, oldName) ? withChange(row, withName) : row)),
     savedSpeakers: savedSpeakers.filter((one) => !sameName(one.name, name) || sameName(one.name, oldName)).map(renamed),
     speakerOpenNames: (speakerOpenNames || []).map((open) => (sameName(open, oldName) ? name : open)),
   };
@@ -48,6 +48,7 @@ export const recordMethods = {
     const waiting = this.app.state.jobs.filter(waitsForModels);
     if (waiting.length) this.enqueue(waiting.map(({ file }) => file), true);
   },
+  chooseSpeakers(file, count) { return this.quietly('choose_speakers', { file, count }); },
   cancelJob(id) {
     return this.invoke('cancel_job', { file: id }).catch(() => '');
   },
@@ -241,12 +242,12 @@ export const recordMethods = {
     // What was said into one microphone is heard anew; of a file the words were kept, or got lost.
     const why = row.kind === 'call' ? 'Чтобы различить голоса, запись распознаётся заново'
       : 'Данные распознавания не сохранились — запускаю полную переобработку';
-    const { id, status } = row;
-    this.app.updateJob(id, { status: 'queued' });  // the recording's disk may take half a minute to wake up
+    const { id, run } = row;
+    this.upsertJob(id, '', { status: 'queued', mode: 'speakers' }, 'queued');  // the recording's disk may take half a minute to wake up
     this.app.addToast('Переопределяю спикеров…');
     return this.loudly('rediarize', { file: row.file, numSpeakers: row.numSpeakers || 0 }, {
       done: (fullRun) => fullRun && this.app.addToast(why),
-      failed: () => this.app.updateJob(id, { status }),
+      failed: () => this.app.changeRow(id, ({ record }) => rowOf(record, run)),  // another one may have been at work
     });
   },
   async regenerateWithModel(row, repo) {

@@ -1,4 +1,4 @@
-// One row of the list `jobs`: a queued or running file, a link, or a record of the history.
+// One row of the list `jobs`: its record, and the run that is over it as long as there is one (`rowOf`).
 // Everything here is pure: payloads and rows in, new rows out.
 import { asList, isRecord } from '../common.js';
 import { basename, decimal, fmtBytes, mmss, mmss0 } from '../format.js';
@@ -15,6 +15,32 @@ const RUNNING = new Set(['queued', 'processing', 'cancelling']);
 const LANGUAGES = { auto: 'Автоопределение', ru: 'Русский', en: 'English' };
 const VIEW_DEFAULTS = { viewMode: 'solid' };
 
+// ---- what a row is -------------------------------------------------------------------------
+
+/** Something is on the disk. The row of a file that is worked on for the first time has only what its record will begin with. */
+export const isStored = ({ recordId: id, histTs }) => !!(id || histTs);
+
+/**
+ * `record`: as it stands on the disk, with what the user typed since. `run`: what is done with its file, or what that failed with; its
+ * `text` are the words heard so far. The screens read the row's own members, which are made here: a run covers what it is about to
+ * change, but once it has failed nothing that is stored.
+ */
+export function rowOf(record, run = null) {
+  const over = hasFailed({ run }) && isStored(record) ? null : run;
+  const row = { ...record, ...over, ...over?.text, record, run };
+  return { ...row, stage: over?.stage || (row.transcript ? 'labeled' : null) };
+}
+
+/** The row with its record changed, or the same one. */
+export function withChange(row, change) {
+  const record = change(row.record);
+  return record === row.record ? row : rowOf(record, row.run);
+}
+
+export const hasFailed = ({ run }) => run?.status === 'error';
+export const isRunning = ({ run }) => RUNNING.has(run?.status);
+const hasBegun = (row) => isRunning(row) && row.run.status !== 'queued';
+
 // ---- finding rows --------------------------------------------------------------------------
 
 /** What a record goes by: it stays when another recording comes under its path. A running job may have no record yet. */
@@ -24,13 +50,11 @@ export const recordId = (row) => row?.recordId || row?.file || '';
 export const sameSource = (a, b) => a.file === b.file || (!!a.recordId && a.recordId === b.recordId);
 
 /**
- * The page calls a row by its `id`, which stays whatever path the record gets. Events have its `file`, the path or link that jobs
- * go by, or its record.
+ * The page calls a row by its `id`, which stays whatever path the record gets. Events have the path or link that jobs go by, or the
+ * record.
  */
-export const matchesJobKey = (row, key) => !!key && [row.id, row.file, row.recordId].includes(key);
-
-export const isRunning = (row) => RUNNING.has(row.status);
-const hasBegun = (row) => isRunning(row) && row.status !== 'queued';
+export const findRow = (jobs, key) => (!key ? undefined
+  : jobs.find(({ id }) => id === key) || jobs.find(({ file, recordId: record }) => file === key || record === key));
 
 /** The time that the lists sort by and show. */
 export const touchedAt = (row) => row.updatedAt || row.createdAt || 0;
@@ -40,7 +64,7 @@ export const isFinishing = ({ callsRecording, jobs }, row) => row.status === 're
   && (!callsRecording || jobs.some((other) => other.status === 'recording' && other.createdAt > row.createdAt));
 
 /** It failed because a model couldn't be fetched, and starts by itself when one has come. */
-export const waitsForModels = (row) => row.status === 'error' && row.errorCode === 'components';
+export const waitsForModels = ({ run }) => run?.errorCode === 'components';
 
 /** The user changed the row and the change isn't known to be on disk. */
 export const hasUnsavedEdit = (row) => !!row.edited && row.saveState !== 'saved';
@@ -106,35 +130,24 @@ export function utterancesOf(row) {
   }));
 }
 
-function jobMode(state) {
-  if (state.transcribeOn) return state.compressOn ? 'both' : 'transcribe';
-  return 'compress';
-}
-
 // ---- rows of running jobs ------------------------------------------------------------------
 
-function newJobRow(state, key, name) {
-  return {
-    id: `${key}#${Date.now()}`, file: key, name: name || basename(key),
-    mode: /^https?:/i.test(key) ? 'transcribe' : jobMode(state), status: 'queued', progress: 0,
-    model: '', lang: LANGUAGES.auto, speakers: [], speakerCount: 0, numSpeakers: 0,
-    createdAt: Date.now(), updatedAt: null, stage: null, transcript: null,
-    compressPct: 0, ...VIEW_DEFAULTS,
-  };
-}
+/** The run of a file that waits, as the back end tells it. */
+export const waitingRun = ({ mode = 'transcribe', awaits, batch, num_speakers: numSpeakers }) => (
+  { status: 'queued', mode, awaits, ...(batch && { batchId: batch }), ...(numSpeakers !== undefined && { numSpeakers }) });
 
-/**
- * A record that runs once more remembers how it was saved, in case the run doesn't end well. While it waits
- * the user may still correct it.
- */
-function beginAgain(row, patch) {
-  const starts = patch.status === 'processing' && row.status !== 'processing' && row.histTs;
-  return { ...row, ...(starts ? { savedRow: savedRecordOf(row) } : {}), ...patch };
+/** The row of a file that has no record yet. */
+function newRow(key, run, name) {
+  const record = {
+    id: `${key}#${Date.now()}`, file: key, name: name || basename(key), model: '', lang: LANGUAGES.auto,
+    speakers: [], speakerCount: 0, numSpeakers: 0, transcript: null, createdAt: Date.now(), updatedAt: null, ...VIEW_DEFAULTS,
+  };
+  return rowOf(record, { mode: 'transcribe', updatedAt: null, ...run });
 }
 
 // Files found by the folder watch, recordings whose text had to wait and what goes on from the last time collect in the
 // history; what the user opens himself is followed. A record that is transcribed anew was on the screen when he asked.
-const staysPut = (state, prior, source) => source === 'watch' || source === 'queued'
+const staysPut = (state, prior, source) => source === 'queued'
   || /^(watch|resume|оборванный созвон)/.test(prior?.queuedFrom || '')
   || (state.screen !== 'home' && !!prior?.histTs);
 
@@ -146,52 +159,40 @@ function isElsewhere({ screen, activeJobId, followedJobId, jobs }) {
 
 /** State patch that makes or changes the row of a job and decides whether the screen follows it. */
 export function upsertJobPatch(state, key, name, patch, source) {
-  const prior = state.jobs.find((row) => matchesJobKey(row, key));
-  const jobs = prior
-    ? state.jobs.map((row) => (matchesJobKey(row, key) ? beginAgain(row, patch) : row))
-    : [...state.jobs, { ...newJobRow(state, key, name), ...patch }];
+  const prior = findRow(state.jobs, key);
+  const row = prior ? rowOf(prior.record, { ...(isRunning(prior) && prior.run), ...patch }) : newRow(key, patch, name);
+  const jobs = prior ? state.jobs.map((each) => (each === prior ? row : each)) : [...state.jobs, row];
   // Some files wait for days, for their disk say: those that are given meanwhile are another run.
   const isSameRun = prior?.status === 'queued' || state.jobs.some(hasBegun);
   const followedJobId = isSameRun ? state.followedJobId : null;
   if (staysPut(state, prior, source) || isElsewhere({ ...state, followedJobId })) return { jobs, followedJobId };
-  const { id } = jobs.find((row) => matchesJobKey(row, key));
   // Who reads a record of the history is elsewhere from the beginning.
-  if (state.screen === 'job' && state.jobBackTo === 'history') return { jobs, followedJobId: id };
-  return { jobs, activeJobId: id, followedJobId: id, screen: 'job', jobBackTo: 'home' };
+  if (state.screen === 'job' && state.jobBackTo === 'history') return { jobs, followedJobId: row.id };
+  return { jobs, activeJobId: row.id, followedJobId: row.id, screen: 'job', jobBackTo: 'home' };
 }
 
-/** The saved record under a run that failed or was called off, or nothing when there is none. */
-export function savedRecordOf(row) {
-  const { savedRow: saved, name, customTitle, ai, saveState } = row;
-  // What it was called, what the model wrote about it and what was just being typed is on the disk by now, too.
-  if (saved) return { ...saved, ai: ai || saved.ai, ...(customTitle && { name, customTitle }), ...(saveState !== 'pending' && { saveState }) };
-  if (!row.histTs) return null;
-  // Its text may have come just now, and its video not.
-  const now = { mode: row.mode === 'both' ? recordMode({ compressed: row.compressedPath }) : row.mode, updatedAt: row.updatedAt || row.histTs * 1000 };
-  return { ...row, ...now, status: 'done', error: '', errorCode: '', progress: 100, backendStage: null, stageLabel: '' };
+/** The list after a job was called off: a record stays, other rows go. */
+export function withoutJob(jobs, key) {
+  const row = findRow(jobs, key);
+  return jobs.flatMap((each) => (each !== row ? each : isStored(row) ? rowOf(row.record) : []));
 }
 
-/** What is compressed has its text on the disk already. A page that was opened since then, or whose record had it before, shows it. */
-export function withStoredText(row) {
-  if (row.stage !== 'loading') return row;
-  const known = row.transcript ? row : { ...row, ...row.savedRow, id: row.id, status: row.status, mode: row.mode };
-  return known.transcript ? { ...known, stage: 'labeled', savedRow: null } : row;
-}
-
-/** The list after a job was called off: a record goes back to how it was saved, other rows go. */
-export const withoutJob = (jobs, key) => jobs.flatMap((row) => {
-  if (!matchesJobKey(row, key)) return [row];
-  return savedRecordOf(row) || [];
-});
-
-export function speakersPatch(payload) {
-  const transcript = linesFrom(payload.utterances);
+export function textOf(payload) {
   const speakers = speakersFrom(payload.names);
   return {
-    stage: 'labeled', transcript, speakers, speakerCount: speakers.length,
-    heard: { transcript, speakers },
+    transcript: linesFrom(payload.utterances), speakers, speakerCount: speakers.length,
     ...(payload.duration_sec ? { audioDuration: mmss(payload.duration_sec), durationSec: payload.duration_sec } : {}),
   };
+}
+
+/** What a run has heard is on the disk: from now on it is the record's text, which the user may correct while the run goes on. */
+export function withSavedText({ record, run }, { created_at: createdAt, record_id: id }) {
+  const histTs = createdAt || record.histTs || null;
+  const saved = {
+    ...record, ...run?.text, numSpeakers: run?.numSpeakers ?? record.numSpeakers, histTs, recordId: id || record.recordId || '', status: 'done',
+    mode: recordMode({ compressed: record.compressedPath }), updatedAt: record.updatedAt || histTs * 1000,
+  };
+  return rowOf(saved, run && { ...run, text: null, stage: null });
 }
 
 /** How long a job took and how many times faster than real time that is. */
@@ -222,61 +223,43 @@ function compressionOf(payload, row) {
     compressSourceInfo: fmtBytes(sourceBytes),
     compressTech: payload.compress_tech ?? row.compressTech ?? null,
     compressSpeed: payload.compress_speed ? speedLabel(payload.compress_speed) : row.compressSpeed ?? null,
-    compressPct: compressedPath ? 100 : row.compressPct || 0,
   };
 }
 
 const speedLabel = (factor) => (typeof factor === 'number' ? `${decimal(factor.toFixed(1))}x реального времени` : factor);
 
-/** The user changed the text or the names that the running job brought. */
-export const isCorrected = ({ heard, transcript, speakers }) => !!heard
-  && (heard.transcript !== transcript || heard.speakers !== speakers);
-
 /** What the user gave a record that stands so far down in the history that the list didn't have it. */
-const ownOf = (row, { title, ai, num_speakers: count }) => ({
-  ...(title && !row.customTitle ? { name: title, customTitle: title, defaultName: row.defaultName || row.name } : {}),
-  ai: row.ai || ai || null,
-  numSpeakers: row.countWaits ? row.numSpeakers : row.numSpeakers || count || 0,
+const ownOf = (record, run, { title, ai, num_speakers: count }) => ({
+  ...(title && !record.customTitle ? { name: title, customTitle: title, defaultName: record.defaultName || record.name } : {}),
+  ai: record.ai || ai || null,
+  numSpeakers: run?.numSpeakers ?? (record.numSpeakers || count || 0),
 });
 
-/** A finished job merged into its row; what the user changed since the text came stays. */
-export function doneRow(row, payload) {
-  const transcript = linesFrom(payload.utterances);
-  const speakers = speakersFrom(payload.names);
-  // Speakers told apart anew come only now; a number of voices chosen meanwhile changed nothing in the text.
-  const isOld = row.stage === 'loading' && !hasUnsavedEdit(row);
-  const text = row.edited && !isOld ? {} : {
-    ...(transcript.length ? { stage: 'labeled', transcript } : {}),
-    speakers, speakerCount: speakers.length,
-  };
-  const { savedRow, heard, ...rest } = row;
-  const compression = compressionOf(payload, row);
-  return {
-    ...rest, ...text, ...ownOf(row, payload), ...compression, ...timing(payload, row),
+/** A finished job's record; what the user changed since the text came stays. */
+export function doneRow({ record, run }, payload) {
+  const { transcript, speakers, speakerCount } = textOf(payload);
+  const text = record.edited ? {} : { ...(transcript.length ? { transcript } : {}), speakers, speakerCount };
+  const compression = compressionOf(payload, record);
+  return rowOf({
+    ...record, ...text, ...ownOf(record, run, payload), ...compression, ...timing(payload, record),
     // It stands where the next start will find it: a recording that is transcribed anew stays on its day.
     status: 'done', updatedAt: (payload.updated_at || payload.created_at) * 1000 || Date.now(),
-    histTs: payload.created_at ?? row.histTs ?? null, createdAt: payload.created_at * 1000 || row.createdAt,
-    recordId: payload.record_id || row.recordId || '', model: payload.model || row.model || '',
-    mode: recordMode({ ...payload, compressed: compression.compressedPath }), backendStage: null, stageLabel: '',
-    durationSec: payload.duration_sec || row.durationSec || 0,
-    audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : row.audioDuration,
-    link: payload.link || row.link || '',
-  };
+    histTs: payload.created_at ?? record.histTs ?? null, createdAt: payload.created_at * 1000 || record.createdAt,
+    recordId: payload.record_id || record.recordId || '', model: payload.model || record.model || '',
+    mode: recordMode({ ...payload, compressed: compression.compressedPath }), batchId: run?.batchId || record.batchId,
+    durationSec: payload.duration_sec || record.durationSec || 0,
+    audioDuration: payload.duration_sec ? mmss(payload.duration_sec) : record.audioDuration,
+    link: payload.link || record.link || '',
+  });
 }
 
-/**
- * A failed job: its record's saved text comes back, so half-recognised words never replace it. A recording that
- * waits for a model hasn't failed.
- */
-export function failedRow(row, message, code) {
-  const saved = savedRecordOf(row);
-  if (saved?.textPending && code === 'components') return saved;
-  const { savedRow, ...rest } = row;
-  return {
-    ...rest, ...(savedRow && saved), textSaved: savedRow === null,
-    status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(),
-    backendStage: null, stageLabel: '', saveState: row.saveState === 'pending' ? '' : row.saveState,
-  };
+/** A recording that waits for a model hasn't failed. */
+export function failedRow({ record, run }, message, code) {
+  if (record.textPending && code === 'components') return rowOf(record);
+  const mode = run?.backendStage === 'compress' ? 'compress' : run?.mode;  // another try: a text that is saved stays
+  return rowOf(record, {
+    ...run, mode, status: 'error', error: message, errorCode: code || '', updatedAt: Date.now(), backendStage: null, stageLabel: '',
+  });
 }
 
 /** One more phrase of a call that is being recorded. */
@@ -284,16 +267,17 @@ export function liveLinePatch(row, { side, text, at, end }) {
   const line = { speakerIdx: side === 'me' ? 0 : 1, time: mmss0(at), text, start: at || 0, end: end || at || 0 };
   const transcript = [...(row.transcript || []), line].slice(-LIVE_CALL_MAX_LINES);
   const speakers = row.speakers && row.speakers.length ? row.speakers : LIVE_CALL_SPEAKERS;
-  return { transcript, stage: 'labeled', speakers, speakerCount: speakers.length };
+  return { transcript, speakers, speakerCount: speakers.length };
 }
 
 // ---- rows of the history -------------------------------------------------------------------
 
-const MEMBERS = {
+/** Of a record, by type; as `src/record_files/members.cpp` has them. */
+export const MEMBERS = {
   string: ['key', 'record_id', 'file', 'kind', 'title', 'text', 'model', 'lang', 'video', 'video_mode', 'call_app', 'call_exe', 'target_app',
-    'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech', 'link'],
+    'target_exe', 'saved_md', 'app_md', 'compressed', 'compress_tech', 'link', 'video_error'],
   number: ['created_at', 'updated_at', 'duration_sec', 'elapsed_sec', 'num_speakers', 'words', 'wpm', 'video_offset_ms',
-    'compressed_bytes', 'compressed_source_bytes'],
+    'batch', 'compressed_bytes', 'compressed_source_bytes'],
 };
 const LINE_MEMBERS = { string: ['text'], number: ['start', 'end', 'speaker'] };
 
@@ -343,21 +327,22 @@ function timesOf(record) {
 
 const durationOf = ({ duration_sec: seconds }) => ({ durationSec: seconds || 0, audioDuration: seconds ? mmss(seconds) : '' });
 
-export function dictationRow(record) {
+function dictationRecord(record) {
   const defaultName = record.target_app || 'Диктовка';
   return {
     id: `${record.key}#${record.created_at || 0}`, file: record.key, recordId: record.record_id || '', kind: 'dictation', batchId: record.batch || null,
     name: (record.title || '').trim() || defaultName, defaultName, customTitle: record.title || '',
     dictationText: String(record.text || ''), targetApp: record.target_app || '', targetExe: record.target_exe || '',
     words: record.words || 0, wpm: record.wpm || 0, inserted: record.inserted !== false,
-    mode: 'transcribe', status: 'done', progress: 100, speakers: [], speakerCount: 0, transcript: null,
-    ...durationOf(record), ...timing(record), ...timesOf(record), compressPct: 0, ...VIEW_DEFAULTS,
+    mode: 'transcribe', status: 'done', speakers: [], speakerCount: 0, transcript: null,
+    ...durationOf(record), ...timing(record), ...timesOf(record), ...VIEW_DEFAULTS,
   };
 }
 
-export function historyRow(stored) {
-  const record = soundRecord(stored);
-  if (record.kind === 'dictation') return dictationRow(record);
+export const historyRow = (stored) => rowOf(recordOf(soundRecord(stored)));
+
+function recordOf(record) {
+  if (record.kind === 'dictation') return dictationRecord(record);
   const key = record.key || record.file;
   const defaultName = defaultRecordName(record);
   const transcript = linesFrom(record.utterances);
@@ -369,11 +354,11 @@ export function historyRow(stored) {
     ...videoOf(record),
     link: record.link || '', kind: record.kind || 'file', callApp: record.call_app || '', callExe: record.call_exe || '',
     recording: !!record.in_progress, interrupted: !!record.interrupted, textPending: !!record.text_pending,
-    status: record.in_progress ? 'recording' : 'done', progress: 100, mode: recordMode(record),
+    status: record.in_progress ? 'recording' : 'done', mode: recordMode(record),
     model: record.model || '',
     lang: Object.hasOwn(LANGUAGES, record.lang) ? LANGUAGES[record.lang] : LANGUAGES.auto,
     ai: record.ai && typeof record.ai === 'object' ? record.ai : null, aiMode: 'transcript',
-    stage: transcript.length ? 'labeled' : null, transcript: transcript.length ? transcript : null,
+    transcript: transcript.length ? transcript : null,
     speakers, speakerCount: speakers.length,
     ...durationOf(record), ...compressionOf(record, {}), ...timing(record), ...VIEW_DEFAULTS,
   };
@@ -401,58 +386,44 @@ export const newestPerSource = (rows) => {
 // What belongs to the view and not to the record.
 const viewOf = ({ viewMode, aiMode, aiChatInput }) => ({ viewMode, aiMode, aiChatInput });
 
-// What a row has of its run and not of its record: while it waits, since it began, and once words came.
-const WAITING = ['status', 'progress', 'queuedFrom', 'awaits', 'batchId', 'countWaits'];
-const BEGUN = [...WAITING, 'stage', 'mode', 'model', 'backendStage', 'stageLabel', 'unmeasured', 'compressPct', 'onlySpeakers'];
-const TEXT = ['transcript', 'speakers', 'speakerCount', 'numSpeakers', 'heard', 'edited', 'saveState'];
+// What he has typed and isn't on the disk yet.
+const typedIn = ({ transcript, speakers, speakerCount, numSpeakers, edited, saveState }) => (
+  { transcript, speakers, speakerCount, numSpeakers, edited, saveState });
 
-const pick = (row, members) => Object.fromEntries(members.map((member) => [member, row[member]]));
-const runOf = (row) => pick(row, hasBegun(row) ? BEGUN : WAITING);
-const hasNewText = (row) => hasBegun(row) && (row.stage === 'streaming' || !!row.heard);
-
-/** A run that the list had before its record, as after a start, looks as if it had come second. */
-function runOver(record, run) {
-  return {
-    ...record, ...runOf(run), ...(hasNewText(run) && pick(run, TEXT)),
-    numSpeakers: run.numSpeakers || record.numSpeakers, batchId: run.batchId || record.batchId,
-    ...(hasBegun(run) && { savedRow: run.savedRow === null ? null : record }),  // until then it may still be corrected
-  };
-}
+/** A run that the list had before its record, as after a start: it stands where that does. */
+const runOver = ({ updatedAt }, run) => run && { ...run, updatedAt };
 
 /**
  * A loaded row as it should look now that its record was read again. `seen` is the row as it was when
  * the reading began: a row changed since then, or with an edit not yet on disk, is newer than the file.
  */
-export function refreshedRow(row, record, seen) {
-  const fresh = { ...record, id: row.id };  // the screen that shows the row knows it by that
-  if (isRunning(row)) return row.histTs || row.savedRow ? row : runOver(fresh, row);
-  if (row.recording && fresh.recording) return row;  // its lines come to the disk at its end
-  if (fresh.textPending && waitsForModels(row)) return fresh;
-  const untouched = seen && seen.transcript === row.transcript && seen.speakers === row.speakers
-    && seen.name === row.name && seen.ai === row.ai;
-  if (!untouched || hasUnsavedEdit(row) || row.status === 'error' || (row.histTs || 0) > (fresh.histTs || 0)) return row;
-  return { ...fresh, ...viewOf(row) };
+export function refreshedRow(row, { record: read }, seen) {
+  const { record, run } = row;
+  const fresh = { ...read, id: record.id };  // the screen that shows the row knows it by that
+  if (!isStored(record)) return rowOf(fresh, fresh.textPending && waitsForModels(row) ? null : runOver(fresh, run));
+  if (record.recording && fresh.recording) return row;  // its lines come to the disk at its end
+  const untouched = seen && ['transcript', 'speakers', 'name', 'ai'].every((member) => seen.record[member] === record[member]);
+  if (!untouched || hasUnsavedEdit(record) || (record.histTs || 0) > (fresh.histTs || 0)) return row;
+  return rowOf({ ...fresh, ...viewOf(record) }, run);
 }
 
 /** A record announced again (its video is ready, say) looks as it did to who works on it, with what he typed meanwhile. */
-function carryEdits(fresh, old) {
+function carryEdits(fresh, { record: old }) {
   if (old.recording) return fresh;
-  const next = { ...fresh, ...viewOf(old) };
-  return hasUnsavedEdit(old) && !hasNewText(old) ? { ...next, ...pick(old, TEXT) } : next;
+  return { ...fresh, ...viewOf(old), ...(hasUnsavedEdit(old) && typedIn(old)) };
 }
 
 /**
  * The state with a record that is new, has changed or lies under another path now: it has one row, which whoever reads it stays
  * with. What is in work on its file goes on over it; what is in work on the file that it had before, without it.
  */
-export function withRecord(state, record) {
+export function withRecord(state, { record }) {
   const old = state.jobs.filter((row) => sameSource(row, record));
-  const run = old.find(isRunning);
-  const isLeft = !!run && run.file !== record.file;
-  const { id } = old.find((each) => each.id === state.activeJobId) || run || old[0] || record;
-  const fresh = { ...old.reduce(carryEdits, record), id };
-  const row = run && !isLeft ? runOver(fresh, run) : fresh;
-  const left = isLeft ? [{ ...newJobRow(state, run.file), ...runOf(run) }] : [];
+  const busy = old.find(isRunning);
+  const isLeft = !!busy && busy.file !== record.file;
+  const { id } = old.find((each) => each.id === state.activeJobId) || busy || old[0] || record;
+  const row = rowOf({ ...old.reduce(carryEdits, record), id }, !isLeft && busy ? runOver(record, busy.run) : null);
+  const left = isLeft ? [newRow(busy.file, busy.run)] : [];
   const follow = (shown) => (old.some((each) => each.id === shown) ? id : shown);
   return {
     ...state,

@@ -5,7 +5,7 @@ import { errorText } from '../format.js';
 import { releaseNotes } from '../release-notes.js';
 import { shortLabelFromEntry } from '../speech-models.js';
 import { isOn, readSetting, stateFromConfig } from './config.js';
-import { isRunning } from './rows.js';
+import { isRunning, waitingRun } from './rows.js';
 
 const DAMAGED_SETTINGS = 'Файл настроек config.json повреждён — пока действуют обычные настройки. Его копия: config.json.broken';
 
@@ -51,15 +51,19 @@ export const startMethods = {
   /** Jobs whose events were sent before the page listened. */
   async loadQueue() {
     try {
-      const { pending, active, held, lacks_models: waiting } = await this.invoke('queue_snapshot') || {};
+      const { pending, active, told, held, lacks_models: waiting } = await this.invoke('queue_snapshot') || {};
+      const isNew = ({ key }) => !isRunning(this.app.findJob(key) || {});
+      const events = asList(told).filter(([, payload]) => isNew(payload));
       // Who opens the window meanwhile isn't taken to them when their turn comes, but to what he has added himself by now.
-      const add = ({ key, name, batch }, patch) => {
-        const row = this.app.findJob(key);
-        if (row && isRunning(row)) return;
-        this.upsertJob(key, name, { ...patch, queuedFrom: 'resume', ...(batch && { batchId: batch }) }, 'queued');
+      const add = (job, patch) => {
+        if (isNew(job)) this.upsertJob(job.key, job.name, { ...waitingRun(job), ...patch, queuedFrom: 'resume' }, 'queued');
       };
       if (active) add(active, { status: 'processing', stage: 'loading' });  // first, as it is in the lists
-      (pending || []).forEach((job) => add(job, { status: 'queued', awaits: job.awaits }));
+      (pending || []).forEach((job) => add(job));
+      for (const [event, payload] of events) {
+        if (event === 'job:start') add(payload);
+        this.hear(event, payload);
+      }
       (held || []).forEach((file) => this.onHeld(file));
       if (waiting) this.quietly('enqueue_paths', { paths: waiting, again: true });  // the models may have come while there was no page
     } catch {

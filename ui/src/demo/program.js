@@ -76,6 +76,7 @@ async function playJob(key, name = basename(key)) {
     }
     await wait(450);
     tell('job:speakers', Object.assign(record, { utterances: UTTERANCES, names: NAMES }));
+    tell('job:saved', record);
     await wait(500);
   }
   if (compresses) {

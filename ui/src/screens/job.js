@@ -56,7 +56,7 @@ function text(app, v, job) {
 
 function middle(app, v, job) {
   if (v.jobVideoTab) return renderVideo(app, v);
-  if (v.jobFail && !v.jobKind.hasText) return failPage(app, v.jobFail);
+  if (v.jobKind.failed && !v.jobKind.hasText) return failPage(app, v.jobFail);
   if (v.jobResult) return recordVideo(app, v, 'wide');
   if (v.jobKind.onlyVideo) return say('i-film', job.status === 'queued' ? 'Видео ждёт очереди' : 'Сжимаем видео', 'Готовый ролик можно будет посмотреть прямо здесь.');
   return html`${v.jobPlaysHere && recordVideo(app, v, 'above')}${text(app, v, job)}`;
@@ -65,9 +65,8 @@ function middle(app, v, job) {
 function foot(app, v) {
   if (v.jobVideoTab) return null;
   if (v.jobWork) return workBar(v.jobWork);
-  if (v.jobFail) return v.jobKind.hasText && failBar(app, v.jobFail);
-  if (v.jobSound) return soundBar(v.jobSound);
-  return player(app, v);
+  if (v.jobKind.failed) return v.jobKind.hasText && failBar(app, v.jobFail);
+  return html`${v.jobFail && failBar(app, v.jobFail)}${v.jobSound ? soundBar(v.jobSound) : player(app, v)}`;
 }
 
 export const renderJob = (app, v) => keptScreen(app, 'job', () => {

@@ -111,7 +111,7 @@ const stage = (step) => html`<li class=${`stage ${step.done ? 'done' : step.acti
 
 const steps = (app, v) => html`<div class="sbody top">
   <section class="sec"><div class="headrow">${groupHead('Ход обработки')}${closePanel(app)}</div><ol class="stages">${v.jobSteps.map(stage)}</ol></section>
-  ${!v.jobKind.onlyVideo && app.activeJob().mode !== 'compress' && html`<section class="sec">${divider()}${voiceCount(app, v.jobVoices)}
+  ${v.jobSteps.some(({ key }) => key === 'speakers') && html`<section class="sec">${divider()}${voiceCount(app, v.jobVoices)}
     <p class="small muted">${nbsp('Запомним и учтём, когда дойдём до спикеров.')}</p></section>`}
   <section class="sec"><p class="small muted">${nbsp('С этого экрана можно уйти — работа продолжится, а запись появится в истории. '
     + 'Если закрыть программу, продолжим при следующем запуске.')}</p></section></div>`;
@@ -122,7 +122,7 @@ const callers = (app, v) => html`<div class="sbody top"><section class="sec"><di
 
 const smaller = (app, v) => {
   const { now, before, share: left, facts } = v.jobResult;
-  return html`<div class="sbody shrunk">${groupHead(before ? 'Стало меньше' : 'Готово')}<p class="big">${now || '—'}</p>
+  return html`<div class="sbody shrunk">${groupHead(!before ? 'Готово' : left < 100 ? 'Стало меньше' : 'Меньше не стало')}<p class="big">${now || '—'}</p>
       <p class="muted">${before}</p>${left !== null && progressBar(left)}
       <div class="kv">${facts.map((row) => fact(app, row))}</div></div>
     <div class="sfoot">${btn('Показать в папке', app.showInFolder, { kind: 'sm primary wide', icon: 'i-folder' })}
