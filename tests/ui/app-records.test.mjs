@@ -39,10 +39,18 @@ test('a draft of a crashed page comes back; one of a deleted record goes', () =>
   await page.evaluate(() => localStorage.setItem('draft:/m/a.mp4', JSON.stringify({
     texts: { 1: 'два, но лучше' }, count: 3, ts: Date.now(),
   })));
+  // Its file is being heard anew by now, with as many lines so far.
+  await page.evaluate(() => {
+    const words = [0, 60, 120].map((start) => ({ start, end: start + 1, text: 'новое' }));
+    fake.emit('job:start', { key: '/m/a.mp4' });
+    fake.emit('job:words', { key: '/m/a.mp4', words });
+    return app.stateApplied();
+  });
   await page.evaluate(() => app.restoreDrafts());
   await page.getByText('Восстановлены несохранённые правки: 1 запись').waitFor();
   await saved(page);
-  assert.equal((await writes(page))[0].utterances[1].text, 'два, но лучше');
+  assert.deepEqual((await writes(page))[0].utterances.map(({ text }) => text), ['раз', 'два, но лучше', 'три']);
+  await page.evaluate(() => { fake.emit('job:cancelled', { key: '/m/a.mp4' }); return app.stateApplied(); });
 
   // The computer's clock was set back since the record was written.
   await page.evaluate(() => {

@@ -127,16 +127,16 @@ export const saving = {
   restoreDrafts() {
     let restored = 0;
     for (const key of journal.keys()) {
-      const row = this.findJob(key.slice(DRAFT.length));
+      const record = this.findJob(key.slice(DRAFT.length))?.record;  // what a run has heard so far is another text
       // Rows of later pages keep their drafts, and so does a line that is being typed right now.
-      if (!row || hasUnsavedEdit(row)) continue;
-      const transcript = draftTranscript(row, journal.read(key));
+      if (!record || hasUnsavedEdit(record)) continue;
+      const transcript = draftTranscript(record, journal.read(key));
       if (!transcript) {
         journal.remove(key);
         continue;
       }
-      this.updateJob(row.id, { transcript });
-      this.persistJobHistory(row.id);
+      this.updateJob(record.id, { transcript });
+      this.persistJobHistory(record.id);
       restored += 1;
     }
     if (restored) {
