@@ -294,7 +294,10 @@ void resume_jobs_at_start(AppState& state) {
             else if (!has_begun && hold_if_needed(state, job))
                 continue;
             state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
-            if (!has_begun) queue_job(state, job);
+            if (!has_begun)
+                queue_job(state, job);
+            else if (job.chosen.speakers)
+                state.told_speakers.put(job.path, *job.chosen.speakers);
         }
     }
     state.unfinished.save(state.queue);

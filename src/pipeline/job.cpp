@@ -207,7 +207,6 @@ private:
         state_.queue.set_rest(
             plan_.compress ? std::optional(fmt::format("compress_{}", plan_.height)) : std::nullopt,
             transcript.speakers);
-        state_.told_speakers.take(queued_.path);
         state_.unfinished.save(state_.queue);
         keep_words(record);
         remember_speaker_embeddings(state_, queued_.path, transcript.centroids);

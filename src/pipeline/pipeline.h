@@ -145,7 +145,7 @@ struct Memories {
     RecentFiles<std::vector<diar::Embedding>> speaker_centroids;  // by the speaker's index
     RecentFiles<std::vector<std::string>> names_before;           // the page's last edit of a record's names
     RecentFiles<bool> unsaved_edits;  // the disk refused them: only the page has them
-    RecentFiles<int> told_speakers;   // how many there are, of a file that has no record yet
+    RecentFiles<int> told_speakers;   // how many there are, for the file's next job
 
     void move_memories(const std::string& from, const std::string& to) {
         auto& [texts, words, voices, names, edits, counts] = *this;  // compiles only with all of them

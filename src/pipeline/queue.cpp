@@ -191,9 +191,13 @@ Chosen JobQueue::finish() {
     return std::exchange(running_, {}).value_or(Running()).job.chosen;
 }
 
-bool JobQueue::drop(const QueuedJob& job) {
+std::optional<QueuedJob> JobQueue::drop(const QueuedJob& job) {
     std::lock_guard lock(mutex_);
-    return std::erase_if(waiting_, [&](const QueuedJob& other) { return other.number == job.number; }) > 0;
+    auto found = std::ranges::find(waiting_, job.number, &QueuedJob::number);
+    if (found == waiting_.end()) return std::nullopt;
+    QueuedJob dropped = std::move(*found);
+    waiting_.erase(found);
+    return dropped;
 }
 
 void JobQueue::wait_until(const std::function<bool()>& done) {

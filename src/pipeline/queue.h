@@ -90,9 +90,9 @@ public:
     // What is left to do of the running job should the program end now; nothing: its result is saved, with
     // this number of speakers.
     void set_rest(const std::optional<std::string>& action, std::optional<int> speakers);
-    Chosen finish();  // what the user has chosen for it and it didn't do
-    bool drop(const QueuedJob& job);
-    void wait_until(const std::function<bool()>& done);  // asked again after every wake
+    Chosen finish();                                      // what the user has chosen for it and it didn't do
+    std::optional<QueuedJob> drop(const QueuedJob& job);  // as it is by now; nothing: likewise
+    void wait_until(const std::function<bool()>& done);   // asked again after every wake
     void wake();
 
 private:

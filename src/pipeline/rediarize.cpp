@@ -23,6 +23,12 @@ namespace {
 
 using Count = std::optional<uint32_t>;  // nothing: as many as there are
 
+// The user may tell another number while a disk wakes up or voices are told apart.
+Count told_count(const AppState& state, const std::string& file) {
+    const int count = state.queue.chosen_speakers(file).value_or(0);
+    return count > 0 ? Count(count) : std::nullopt;
+}
+
 struct Relabelled {
     Lines lines;
     std::vector<std::string> names;
@@ -89,7 +95,7 @@ base::Json text_of(const std::string& file) {
 
 // before: the record's lines when the user asked.
 base::Result<base::Json> relabel_file(AppState& state, const std::string& file, const Events& events,
-                                      Recognised recognised, Count count, const base::Json& before,
+                                      Recognised recognised, const base::Json& before,
                                       const base::CancelFlag& cancel) {
     if (!recognised.voices) {  // the words came from the disk
         auto voices = hear_voices(state, events, cancel);
@@ -102,8 +108,7 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
         if (!now.is_null()) events.warn("Реплики не пересобраны: пока различались голоса, текст исправили");
         return base::fail_cancelled();
     }
-    if (const auto chosen = state.queue.chosen_speakers(file))  // while the voices were told apart
-        count = *chosen > 0 ? Count(*chosen) : std::nullopt;
+    const Count count = told_count(state, file);
     Speakers speakers =
         tell_speakers_apart(state, config::load(), recognised.words, *recognised.voices, count);
     return save(state, file,
@@ -113,7 +118,7 @@ base::Result<base::Json> relabel_file(AppState& state, const std::string& file, 
 }
 
 void relabel_in_background(AppState& state, const std::string& file, const Recognised& recognised,
-                           Count count, const base::Json& before, JobQueue::Reservation reserved) {
+                           const base::Json& before, JobQueue::Reservation reserved) {
     Events events(state, file);
     events.send("job:start", {{"name", display_name(file)}});
     events.send("job:mode", {{"mode", "speakers"}});
@@ -121,9 +126,8 @@ void relabel_in_background(AppState& state, const std::string& file, const Recog
     base::BackgroundPause pause;
     if (pause.stopped_any()) events.log("Сжатие на паузе — разбираем голоса");
     base::Result<base::Json> done = base::fail_text(base::kInternalError);
-    base::run_guarded("kv-rediarize", [&] {
-        done = relabel_file(state, file, events, recognised, count, before, *reserved);
-    });
+    base::run_guarded("kv-rediarize",
+                      [&] { done = relabel_file(state, file, events, recognised, before, *reserved); });
     reserved.reset();  // before the report: the page may act on the record at once
     if (done)
         events.send("job:done", std::move(*done));
@@ -141,6 +145,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     // Two runs on one file would overwrite each other.
     auto reserved = state.queue.reserve(file);
     if (!reserved) return base::fail("{}", kBusy);
+    state.queue.choose_speakers(file, base::saturate<int>(static_cast<double>(wanted.value_or(0))));
     const base::Json before = text_of(file);  // the user may go on correcting it meanwhile
     for (std::chrono::seconds patience{1}; !base::disk_answers(file, patience); ++patience) {
         if (reserved->is_set()) return Events(state, file).send("job:cancelled"), false;
@@ -149,8 +154,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (!fs::exists(present_file(file), unknown)) return base::fail_text(why_source_is_gone(file));
     if (text_of(file) != before)
         return base::fail("пока диск просыпался, текст исправили — попробуйте ещё раз");
-    Count count =
-        wanted.value_or(0) > 0 ? Count(base::saturate<uint32_t>(static_cast<double>(*wanted))) : std::nullopt;
+    const Count count = told_count(state, file);
 
     if (auto call = voices_of_call(file); call && !(count.value_or(0) >= 2 && is_one_room(call->phrases))) {
         auto done = relabel_call(state, file, std::move(*call), count);
@@ -174,8 +178,8 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
         return true;
     }
     auto started = base::spawn_detached(
-        "kv-rediarize", [&state, file, recognised, count, before, reserved = std::move(reserved)]() mutable {
-            relabel_in_background(state, file, *recognised, count, before, std::move(reserved));
+        "kv-rediarize", [&state, file, recognised, before, reserved = std::move(reserved)]() mutable {
+            relabel_in_background(state, file, *recognised, before, std::move(reserved));
         });
     if (!started) return base::pass(started);
     return false;

@@ -47,8 +47,8 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         events.warn("Спикеры не разделены — " + installed.error().text);
         return true;
     }
-    if (!installed && state.queue.drop(job)) {
-        if (job.is_kept) state.unfinished.add_outside(job);
+    if (const auto dropped = installed ? std::nullopt : state.queue.drop(job)) {
+        if (dropped->is_kept) state.unfinished.add_outside(*dropped);
         state.ends.put(job.path, JobEnd::lacks_models);
         events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
     }
@@ -84,6 +84,7 @@ void report_end(AppState& state, const QueuedJob& job, const Plan& plan, JobResu
     if (result.end == JobEnd::failed || result.end == JobEnd::may_pass)
         return report_failure(state, job, result);
     state.ends.put(job.path, result.end);
+    state.told_speakers.take(job.path);
     const Events events(state, job.path);
     if (result.end == JobEnd::called_off) return events.send("job:cancelled");
     if (result.end == JobEnd::deleted) return events.send("job:gone");

@@ -23,7 +23,7 @@ export function speakerModels(models) {
  */
 export async function startHosts(t, files, { hold, values = {} } = {}) {
   const server = createServer(async (request, reply) => {
-    const body = files[request.url];
+    const body = await files[request.url];
     if (body === undefined) return reply.writeHead(404).end();
     const bytes = Buffer.from(body);
     reply.writeHead(200, { 'content-length': bytes.length });

@@ -143,8 +143,15 @@ test('an old record keeps its speakers while the models that tell them apart are
   assert.match((await app.event('job:error')).payload.message, /прежний текст остался/);
   await app.call('cancel_job', { file });
   rmSync(app.path('models/diarization'), { recursive: true });
+  let refuse;
+  const late = new Promise((done) => { refuse = done; });
+  for (const path of Object.keys(speakers.files)) hosted[path] = late;
   assert.equal(await app.call('rediarize', { file, numSpeakers: null }), true);
+  await app.event('job:stage', ({ stage }) => stage === 'models');
+  await app.call('choose_speakers', { file, count: 2 });
+  refuse();
   assert.equal((await app.event('job:error')).payload.code, 'components');
+  assert.equal(JSON.parse(app.read('queue.json'))[0].speakers, 2);
   assert.deepEqual((await app.record(file)).names, ['Анна']);
 
   Object.assign(hosted, speakers.files);

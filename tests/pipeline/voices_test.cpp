@@ -1065,3 +1065,36 @@ TEST_F(VoicesTest, ASeparationCanBeStopped) {
     EXPECT_FALSE(state.queue.holds(file));
     EXPECT_EQ(names_of(file), Names{"Анна"});
 }
+
+TEST_F(VoicesTest, TheLastNumberOfSpeakersThatWasToldCounts) {
+    const std::string call = record("call.wav", {"Спикер 1"}, {kVera}, {{"kind", "call"}});
+    call_voices(call, {kAnna, kOleg, kVera});
+    {
+        std::optional<SilentFile> disk(call);
+        auto asked =
+            base::Worker<bool>::start("kv-test", [&] { return rediarize(state, call, 2).has_value(); });
+        ASSERT_TRUE(eventually([&] { return disk->is_awaited(); }));
+        choose_speakers(state, call, 3);
+        disk.reset();
+        EXPECT_TRUE(*asked->take());
+    }
+    EXPECT_EQ(names_of(call).size(), 3u);
+
+    // Told while a video was made smaller, which the next start goes on with.
+    const std::string film = home / "a.mkv";
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "color=s=320x320:r=1:d=4", film});
+    Json members = {{"key", film}, {"file", film}, {"names", {"Спикер 1"}}};
+    members.update(source_members(film, *base::file_stamp(film)));
+    ASSERT_TRUE(record_files::upsert_history_entry(members));
+    write(data / "compressing.json", Json::array({{{"src", film}, {"height", 240}}}).dump());
+    write(data / "queue.json", "[]");
+    AppState& next =
+        start_with(Json::array({{{"path", film}, {"action", "compress_240"}, {"speakers", 2}}}).dump());
+    diar::FileVoices voices{.voices = {{kAnna, kAnna, 0, 1}, {kOleg, kOleg, 2, 3}},
+                            .turns = {{0, 1, 0}, {2, 3, 1}}};
+    next.recognised.put(
+        film, {.words = {{"раз", 0, 1}, {"два", 2, 3}}, .duration_sec = 4, .voices = std::move(voices)});
+    resume_compressions_at_start(next);
+    EXPECT_TRUE(eventually([&] { return names_of(film).size() == 2; }));
+    EXPECT_FALSE(next.told_speakers.get(film)) << "another run has its own";
+}

@@ -76,6 +76,14 @@ test('a number of voices chosen during a run goes to the program, which has a te
   await question.getByRole('button', { name: 'Отмена' }).click();
   assert.equal(await page.evaluate(() => fake.named('rediarize').length), 2);
 
+  // The words of a first run that failed are there, too.
+  const first = '/m/new.mp4';
+  await emit(['job:start', { key: first }], ['job:speakers', { ...heard, key: first }], ['job:error', { key: first, message: 'диск полон' }]);
+  await page.evaluate(() => app.openHistoryJob(app.findJob('/m/new.mp4').id)());
+  await choose(2);
+  assert.deepEqual(await page.evaluate(() => fake.named('choose_speakers').at(-1)), { file: first, count: 2 });
+  await page.evaluate(() => app.openHistoryJob(app.findJob('/m/a.mp4').id)());
+
   // The speakers told apart anew are shown.
   await emit(['job:start', { key: KEY, name: 'a.mp4' }]);
   await emit(['job:done', { key: KEY, file: KEY, names: ['Кто-то'], speakers: 1, utterances: [{ start: 0, end: 5, text: 'заново', speaker: 0 }] }]);

@@ -1,5 +1,5 @@
 // The speakers of a record: their names, which lines are theirs, and how many there are.
-import { isRunning, recordId } from '../backend/rows.js';
+import { isRunning, isStored, recordId } from '../backend/rows.js';
 import { clamp } from '../common.js';
 import { plural } from '../format.js';
 import { SPEAKER_COLORS } from '../styles.js';
@@ -214,7 +214,7 @@ export const speakers = {
     if (!row || value === (row.numSpeakers || 0)) return;
     const numSpeakers = clamp(value, 0, MAX_SPEAKERS);
     this.updateJob(row.id, { numSpeakers });
-    if (isRunning(row)) {
+    if (isRunning(row) || !isStored(row)) {  // or for the next try
       this.updateRun(row.id, { numSpeakers });
       this.backend.chooseSpeakers(row.file, numSpeakers);
     } else {
