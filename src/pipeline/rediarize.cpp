@@ -171,10 +171,12 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     if (const std::string now = record_files::record_id(file);
         !record.empty() && !now.empty() && now != record)
         return base::fail_text(why_source_is_gone(file));
-    auto recognised = known_words(state, file);
+    const bool has_record = !record_files::record_id(file).empty();  // else its text couldn't be saved
+    auto recognised = has_record ? known_words(state, file) : nullptr;
     if (!recognised) {
         reserved.reset();
-        if (auto queued = regenerate(state, file, true, "speakers"); !queued) return base::pass(queued);
+        auto queued = regenerate(state, file, true, has_record ? "speakers" : "transcribe");
+        if (!queued) return base::pass(queued);
         return true;
     }
     auto started = base::spawn_detached(

@@ -1098,3 +1098,11 @@ TEST_F(VoicesTest, TheLastNumberOfSpeakersThatWasToldCounts) {
     EXPECT_TRUE(eventually([&] { return names_of(film).size() == 2; }));
     EXPECT_FALSE(next.told_speakers.get(film)) << "another run has its own";
 }
+
+TEST_F(VoicesTest, AFirstTextThatWasNotSavedIsSavedWhenItsSpeakersAreToldApartAnew) {
+    const std::string file = home / "a.wav";
+    std::filesystem::copy(kSpeech, file);
+    state.recognised.put(file, {.words = {{"раз", 0, 1}}, .duration_sec = 4, .voices = {}});
+    EXPECT_TRUE(*rediarize(state, file, 2));
+    EXPECT_NE(event("job:done"), Json());
+}
