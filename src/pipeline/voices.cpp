@@ -267,6 +267,7 @@ base::Result<> save_speakers(AppState& state, const std::string& key, const std:
         return base::pass(saved);
     }
     state.unsaved_edits.take(file);
+    state.told_speakers.take(file);  // the record tells it now
     refresh_copies(state, *saved);
     if (!known) return {};
 

@@ -1078,7 +1078,7 @@ TEST_F(VoicesTest, TheLastNumberOfSpeakersThatWasToldCounts) {
         disk.reset();
         EXPECT_TRUE(*asked->take());
     }
-    EXPECT_EQ(names_of(call).size(), 3u);
+    EXPECT_EQ(event("job:done")["names"].size(), 3u);
 
     // Told while a video was made smaller, which the next start goes on with.
     const std::string film = home / "a.mkv";
@@ -1095,8 +1095,13 @@ TEST_F(VoicesTest, TheLastNumberOfSpeakersThatWasToldCounts) {
     next.recognised.put(
         film, {.words = {{"раз", 0, 1}, {"два", 2, 3}}, .duration_sec = 4, .voices = std::move(voices)});
     resume_compressions_at_start(next);
-    EXPECT_TRUE(eventually([&] { return names_of(film).size() == 2; }));
+    for (const size_t speakers : {1, 2}) EXPECT_EQ(event("job:done")["names"].size(), speakers);
     EXPECT_FALSE(next.told_speakers.get(film)) << "another run has its own";
+
+    next.told_speakers.put(film, 2);  // as at a start whose disk isn't there yet
+    ASSERT_TRUE(save_speakers(next, film, {"Спикер 1"},
+                              [&] { return store::update_saved_transcript(film, {}, {}, {"Спикер 1"}, 3); }));
+    EXPECT_FALSE(next.told_speakers.get(film)) << "the record tells it";
 }
 
 TEST_F(VoicesTest, AFirstTextThatWasNotSavedIsSavedWhenItsSpeakersAreToldApartAnew) {
