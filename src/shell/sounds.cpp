@@ -69,8 +69,9 @@ std::string wav_of(const Melody& melody) {
 }  // namespace
 
 void play_ui_sound(UiSound sound) {
-    static const auto wavs =
-        std::to_array({wav_of(kMelodies[0]), wav_of(kMelodies[1]), wav_of(kMelodies[2])});
+    // Never freed: a job may end while the program does.
+    static const auto& wavs =
+        *new auto(std::to_array({wav_of(kMelodies[0]), wav_of(kMelodies[1]), wav_of(kMelodies[2])}));
     auto index = static_cast<size_t>(sound);
     platform::play_sound(kMelodies[index].name, wavs[index]);
 }
