@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { openField } from './dictation.mjs';
+import { startHosts } from './hosts.mjs';
 import { Korvel, NOTES_SEEN, PROGRAM, ROOT, VERSION, click, newHome, until } from './korvel.mjs';
 import { run, windowNamed, xdotool } from './programs.mjs';
 import { silence } from './silent-file.mjs';
@@ -83,8 +84,12 @@ test('who starts a newer version gets it unless the old one has its window open,
   const home = newHome(t), program = join(home, 'korvel');
   const install = () => copyFileSync(PROGRAM, program);
   install();
-  const env = { KORVEL_RESOURCES: join(ROOT, 'resources') };
-  const app = await Korvel.start(t, { home, program, env, settings: { dictation: { enabled: true } } });
+  let letModelCome;
+  const hold = new Promise((done) => { letModelCome = done; });
+  const hosts = await startHosts(t, { '/ours/v3/resolve/main/v3_e2e_ctc_vocab.txt': 'words' }, { hold, values: { gigaam_v3: 'ours/v3' } });
+  const env = { ...hosts, KORVEL_RESOURCES: join(ROOT, 'resources') };
+  const settings = { dictation: { enabled: true }, model: { asr_model: 'dornvik/gigaam-v3-onnx' } };
+  const app = await Korvel.start(t, { home, program, env, settings });
   const starts = () => app.log().split('старт Korvel').length - 1;
   const launches = [];
   const launch = async () => {
@@ -96,15 +101,24 @@ test('who starts a newer version gets it unless the old one has its window open,
   rmSync(`${program}.old`);
   install();
   await launch();
+  const closeWindow = async () => {
+    await app.pressClose();
+    await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  };
   await until(() => launches[1].errors.includes('прежняя версия'), 'the terminal to tell');
-  await app.pressClose();
-  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  await closeWindow();
+  await launch();  // a model is still on its way
+  await until(() => launches[2].errors.includes('прежняя версия'), 'the terminal to tell');
+  await until(async () => (await app.windows()).includes('main'), 'the window to come back');
+  letModelCome();
+  await app.event('models:done');
+  await closeWindow();
   assert.equal(starts(), 1);
   await launch();
   await until(() => starts() === 2, 'the new version');
   await app.connect();
   await until(async () => (await app.windows()).includes('main'), 'its window');
-  assert.deepEqual([launches[0].errors, launches[2].errors], ['', '']);
+  assert.deepEqual([launches[0].errors, launches[3].errors], ['', '']);
 });
 
 test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {
