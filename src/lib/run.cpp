@@ -22,6 +22,7 @@
 #include "lib/test_socket.h"
 #include "logs/logs.h"
 #include "models/models.h"
+#include "ollama/ollama.h"
 #include "platform/desktop.h"
 #include "platform/identity.h"
 #include "platform/instance.h"
@@ -84,7 +85,7 @@ bool begins_newer_version(App& app, const platform::Launch& launch) {
     if (!platform::is_replaced() || !base::fs::exists(base::own_program(), error) || !app.is_set_up ||
         launch.arguments.size() > 1 || shell::main_window_exists() || app.calls.hooks.about_to_film() ||
         app.calls.is_active() || !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
-        models::installation_runs() || !app.jobs.links.fetched().empty() ||
+        models::installation_runs() || ollama::is_pulling() || !app.jobs.links.fetched().empty() ||
         !updater::busy_reason(commands::running_work(app.state)).empty())
         return false;
     base::log_info("запущена новая версия — перехожу на неё");

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 #include "base/numbers.h"
@@ -38,6 +39,8 @@ constexpr size_t kLongestReason = 200;
 constexpr size_t kLongestLine = 1 << 20;
 constexpr int64_t kEventPause = 400;
 constexpr seconds kPullSilence{600};  // a big model is checked without a word
+
+std::atomic<int> pulls = 0;
 
 const Recommended* recommended(std::string_view name) {
     auto row = std::ranges::find(RECOMMENDED, plain_name(name), &Recommended::id);
@@ -259,17 +262,24 @@ Json ollama_catalog() {
     return catalog(probe_hardware(), tags ? &*tags : nullptr);
 }
 
+bool is_pulling() {
+    return pulls > 0;
+}
+
 Result<> ollama_pull(const Emit& emit, const std::string& model) {
     if (base::is_blank(model) || model.size() > kLongestName) return base::fail("не указана модель");
+    ++pulls;
     auto started = base::spawn_detached("kv-pull", [emit, model] {
         std::optional<std::string> error = base::kInternalError;
         base::ScopeGuard end([&] {
+            --pulls;
             emit("ollama:pull-done", {{"model", model}, {"ok", !error}, {"error", error.value_or("")}});
         });
         error = Pull(emit, model).run();
     });
-    if (!started) return base::pass(started);
-    return {};
+    if (started) return {};
+    --pulls;
+    return base::pass(started);
 }
 
 Result<> ollama_remove(const std::string& model) {

@@ -61,6 +61,7 @@ using platform::Emit;
 Json ollama_wake();
 Json ollama_catalog();
 Result<> ollama_pull(const Emit& emit, const std::string& model);  // at once; then "ollama:pull…" events
+bool is_pulling();
 Result<> ollama_remove(const std::string& model);
 Json hw_probe();
 

@@ -110,6 +110,7 @@ protected:
             [told](std::string event, Json payload) {
                 std::lock_guard lock(told->mutex);
                 told->ended = event == "ollama:pull-done";
+                EXPECT_NE(ollama::is_pulling(), told->ended);
                 told->events.push_back(std::move(payload));
                 told->changed.notify_all();
             },
