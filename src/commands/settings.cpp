@@ -12,12 +12,17 @@ namespace commands {
 
 namespace {
 
+void follow_indicator(State& state) {
+    if (auto running = state.calls.recording()) state.calls.badge.follow_setting(running->has_video());
+}
+
 base::Result<> reset_config(State& state) {
     auto signed_out = youtube::log_out();
     auto reset = config::reset_config();
     llm_run::ai_cancel();          // it would go on with the key that it began with
     state.hotkeys.register_all();  // the factory keys are back
     state.dictation.follow_settings();
+    follow_indicator(state);
     return reset ? signed_out : reset;
 }
 
@@ -30,8 +35,7 @@ base::Result<> set_config_value(State& state, const std::string& key, const base
             return plain;
     auto stored = config::set_config_value(key, value);
     if (stored && key == "recording.dir") base::run_on_pool([&] { state.calls.assemble_waiting_videos(); });
-    if (auto running = state.calls.recording(); running && stored && key == "calls.indicator")
-        state.calls.badge.follow_setting(running->has_video());
+    if (stored && key == "calls.indicator") follow_indicator(state);
     return stored;
 }
 
