@@ -120,6 +120,15 @@ test('a run that fails stands beside a good record until it is put away', () => 
   await page.getByRole('button', { name: 'Скрыть' }).click();
   await failure.waitFor({ state: 'detached' });
   assert.equal(await page.evaluate(() => app.activeJob().transcript[0].text), 'правка');
+
+  // The record of another file stands further down than the list has come.
+  await page.evaluate((record) => {
+    fake.replies.history_search = { items: [record], matches: 1, nextCursor: null };
+    fake.emit('job:start', { key: '/m/old.mp4', name: 'old.mp4' });
+    fake.emit('job:error', { key: '/m/old.mp4', message: 'на диске не осталось места' });
+  }, { ...RECORD, key: '/m/old.mp4', file: '/m/old.mp4' });
+  await page.waitForFunction(() => app.findJob('/m/old.mp4').status === 'done');
+  assert.deepEqual(await page.evaluate(() => [app.findJob('/m/old.mp4').transcript.length, fake.named('history_search').at(-1).query]), [3, 'old.mp4']);
 }));
 
 test('what is corrected while the record waits for a new run outlives its cancel', () => withPage({ cancel_job: 'queued' }, async (page) => {

@@ -84,6 +84,7 @@ const jobEvents = {
   },
   'job:error'({ key, message, code }) {
     this.app.changeRow(key, (row) => failedRow(row, message, code));
+    this.lookForRecord(key);
     // What is missing was told when its download failed.
     if (code !== 'components') this.tellFailure(key, message);
   },

@@ -1,7 +1,7 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText, fmtBytes } from '../format.js';
 import {
-  doneRow, exportFolder, exportStem, historyRows, recordId, refreshedRow, sameSource, touchedAt,
+  doneRow, exportFolder, exportStem, findRow, historyRows, isStored, recordId, refreshedRow, sameSource, touchedAt,
   upsertJobPatch, utterancesOf, withRecord, withoutJob,
 } from './rows.js';
 
@@ -37,6 +37,16 @@ export const historyMethods = {
   tellSmaller(key, { compressed, compressed_bytes: now, compressed_source_bytes: before }) {
     const text = `${now < before ? 'Видео сжато' : 'Меньше не стало'}: было ${fmtBytes(before)}, стало ${fmtBytes(now)}`;
     this.app.addToast(this.fileOfNotice(key) + text, 'ok', { label: 'Показать в папке', onClick: () => this.reveal(compressed) });
+  },
+
+  /** What failed may be a new run over a record that stands so far down in the history that the list didn't have it. */
+  async lookForRecord(key) {
+    await this.app.stateApplied();
+    const { jobs } = this.app.state;
+    const row = findRow(jobs, key);
+    if (!row || isStored(row)) return;
+    const found = await this.quietly('history_search', { query: basename(key), before: null, kind: null });
+    this.mergeRecords(found?.items, jobs, {}, false);
   },
 
   /** Says which file failed, unless its own screen stands open and says why. */
