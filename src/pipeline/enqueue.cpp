@@ -129,11 +129,11 @@ QueuedJob given_now(const std::optional<std::string>& action) {
 // Before they are looked at: a disk may take its time, and the program end meanwhile.
 void write_down(AppState& state, const std::vector<std::string>& paths, QueuedJob job, bool again) {
     job.is_arriving = true;
-    for (const std::string& path : paths)
-        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(path))) {
-            job.path = path;
+    for (const std::string& path : paths) {
+        job.path = plain_path(path);
+        if (shell::is_supported_media(path) && !(again && state.unfinished.find_outside(job.path)))
             state.unfinished.add_outside(job);
-        }
+    }
     state.unfinished.save(state.queue);
 }
 
@@ -252,7 +252,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
     bool any_held = false, any_folder = false;
     for (const std::string& path : paths) {
         const fs::path file = plain_path(path);
-        QueuedJob job = state.unfinished.find_outside(path).value_or(given);
+        QueuedJob job = state.unfinished.find_outside(file).value_or(given);
         job.path = file;
         job.begun = 0;
         job.is_arriving = false;
@@ -263,10 +263,11 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
             any_held = true;
         } else {
             jobs.push_back(std::move(job));
+            continue;  // it stays in the list
         }
+        state.unfinished.drop_outside(file);
     }
     const size_t usable = jobs.size();
-    for (const std::string& path : paths) state.unfinished.drop_outside(path);
     const size_t added = queue_jobs(state, std::move(jobs), base::unix_millis());
     if (any_folder) return base::fail(kIsFolder);
     if (added == 0 && !any_held) return base::fail_text(refusal_of_all(refused, usable));
@@ -293,11 +294,12 @@ void resume_jobs_at_start(AppState& state) {
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
             else if (!has_begun && hold_if_needed(state, job))
                 continue;
-            state.unfinished.drop_outside(job.path);  // before it may come back for want of a model
-            if (!has_begun)
+            if (!has_begun) {
                 queue_job(state, job);
-            else if (job.chosen.speakers)
-                state.told_speakers.put(job.path, *job.chosen.speakers);
+                continue;
+            }
+            state.unfinished.drop_outside(job.path);
+            if (job.chosen.speakers) state.told_speakers.put(job.path, *job.chosen.speakers);
         }
     }
     state.unfinished.save(state.queue);

@@ -405,6 +405,39 @@ TEST_F(Jobs, AWindowThatOpensMeanwhileIsToldHowFarAFileIs) {
     EXPECT_EQ(tell("job:done", 8), "");
 }
 
+// The program may be killed at any moment, and another job be noted meanwhile.
+TEST_F(Jobs, AFileIsOnTheListWhileItsDiskIsLookedAt) {
+    struct Looks : base::Clock {
+        int64_t millis() const override {
+            if (std::this_thread::get_id() == thread) at_each();
+            return 0;
+        }
+        const std::thread::id thread = std::this_thread::get_id();
+        std::function<void()> at_each;
+    };
+    Looks& looks = *new Looks;  // the queue's thread may be in the middle of one
+    base::disk_clock = &looks;
+    base::ScopeGuard restore([] { base::disk_clock = &base::steady_clock(); });
+    const std::string earlier = home / "earlier.wav", now = home / "now.wav";
+    for (const std::string& file : {earlier, now}) {
+        write(file, "sound");
+        if (file == earlier) write(data / "queue.json", base::Json::array({{{"path", file}}}).dump());
+        const std::ofstream copying(file, std::ios::app);  // it waits for that
+        std::string listed;
+        looks.at_each = [&] {
+            state.unfinished.save(state.queue);
+            listed += read(data / "queue.json").contains(file) ? "+" : "-";
+        };
+        if (file == earlier)
+            resume_jobs_at_start(state);
+        else
+            EXPECT_TRUE(enqueue_paths(state, {file}));
+        EXPECT_THAT(listed, testing::MatchesRegex("\\++"));
+        cancel_job(state, file);
+        looks.at_each = [] {};
+    }
+}
+
 // The program may start and end with nobody looking, and disks come late.
 TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     const std::string gone = home / "gone.wav", broken = home / "broken.mp4", away = home / "stick/a.mp4";
