@@ -15,6 +15,7 @@ using record_files::Utterance;
 
 constexpr size_t kRow = 42;                   // letters; a subtitle has two rows
 constexpr float kShortest = 1, kLongest = 7;  // seconds
+constexpr float kTouching = 0.3f;             // by which two who speak in turn may overlap
 
 struct Word {
     std::string text;
@@ -75,26 +76,35 @@ void take_times(std::span<Word> words, std::span<const Utterance> heard, float s
     take_times(words.subspan(first + count), heard.subspan(first_heard + count), run.back().end, end);
 }
 
-std::vector<Word> words_of(const Utterance& line, const std::string& speaker,
-                           std::span<const Utterance> heard) {
-    constexpr double kNever = 100;  // between a name and what is said
+std::vector<Word> split_words(std::string_view text) {
     std::vector<Word> words;
-    auto add = [&](const std::string& text, bool is_name) {
-        for (std::string_view rest : base::split(text, " "))
-            while (!rest.empty()) {
-                // Some languages have no blanks.
-                const std::string_view piece = base::first_chars(rest, kRow);
-                words.push_back({std::string(piece), line.start, line.start, is_name ? kNever : 0});
-                rest.remove_prefix(piece.size());
-            }
-    };
-    add(speaker, true);
-    const size_t names = words.size();
-    add(one_line(line.text), false);
-    const std::span spoken = std::span(words).subspan(names);
-    take_times(spoken, heard, line.start, line.end);
-    for (Word& word : spoken) word.end = std::min(word.end, line.end);  // it may have been cut within one
-    for (size_t i = 0; i + 1 < spoken.size(); ++i) spoken[i].cut = cost_of_cut(spoken[i], spoken[i + 1]);
+    for (std::string_view rest : base::split(text, " "))
+        while (!rest.empty()) {
+            // Some languages have no blanks.
+            const std::string_view piece = base::first_chars(rest, kRow);
+            words.push_back({std::string(piece)});
+            rest.remove_prefix(piece.size());
+        }
+    return words;
+}
+
+std::vector<Word> words_of(const Utterance& line, std::span<const Utterance> heard) {
+    const std::string text = one_line(line.text);
+    std::vector<Word> words = split_words(text);
+    take_times(words, heard, line.start, line.end);
+    for (Word& word : words) word.end = std::min(word.end, line.end);      // it may have been cut within one
+    if (line.speaker && !words.empty()) words.front().start = line.start;  // his name may come first
+    for (size_t i = 0; i + 1 < words.size(); ++i) words[i].cut = cost_of_cut(words[i], words[i + 1]);
+    return words;
+}
+
+std::vector<Word> name_words(const Transcript& transcript, const Utterance& line) {
+    constexpr double kNever = 100;  // within a name, and between it and what is said
+    if (!line.speaker) return {};
+    std::string name = speaker_name(transcript, *line.speaker);
+    if (base::char_count(name) >= kRow) name = fmt::format("{}…", base::first_chars(name, kRow - 2));
+    std::vector<Word> words = split_words(name + ':');
+    for (Word& word : words) word.cut = kNever;
     return words;
 }
 
@@ -119,24 +129,47 @@ size_t first_row(Words words) {
     return best;
 }
 
+std::string rows_of(Words words) {
+    std::string text;
+    const size_t above = first_row(words);
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (i > 0) text += i == above ? '\n' : ' ';
+        text += words[i].text;
+    }
+    return text;
+}
+
 struct Subtitle {
     float start = 0;
     float end = 0;
+    std::optional<uint32_t> speaker;
     std::string text;
 };
 
-Subtitle subtitle_of(Words words) {
-    Subtitle subtitle{words.front().start, words.back().end, ""};
-    const size_t above = first_row(words);
-    for (size_t i = 0; i < words.size(); ++i) {
-        if (i > 0) subtitle.text += i == above ? '\n' : ' ';
-        subtitle.text += words[i].text;
+using Lines = std::vector<std::reference_wrapper<const Utterance>>;
+
+struct Spoken {
+    const Utterance& line;
+    const Lines& about;  // that are said at the same time
+    std::vector<Word> words, name;
+
+    // With the speaker's name where the line begins, and where another one has spoken since the subtitle
+    // before.
+    std::vector<Word> shown(size_t before, size_t first, size_t end) const {
+        const float since = words[before].start, until = words[end - 1].end - kTouching;
+        const bool is_named = first == 0 || std::ranges::any_of(about, [&](const Utterance& other) {
+                                  return other.speaker != line.speaker && other.start < until &&
+                                         (other.start > since || other.end > since + kTouching);
+                              });
+        std::vector<Word> all = is_named ? name : std::vector<Word>();
+        all.insert(all.end(), words.begin() + first, words.begin() + end);
+        return all;
     }
-    return subtitle;
-}
+};
 
 // As few subtitles as will do, each ending where the speech does.
-void add_subtitles(std::vector<Subtitle>& subtitles, Words words) {
+void add_subtitles(std::vector<Subtitle>& subtitles, const Spoken& spoken) {
+    const Words words = spoken.words;
     constexpr double kEach = 1, kTooShort = 3, kTorn = 2;
     constexpr float kReadable = 1.5f;  // seconds
     struct Way {
@@ -145,6 +178,7 @@ void add_subtitles(std::vector<Subtitle>& subtitles, Words words) {
     };
     std::vector<Way> ways(words.size() + 1);  // by the number of words
     ways[0].cost = 0;
+    auto shown = [&](size_t first, size_t end) { return spoken.shown(ways[first].first, first, end); };
     auto ends_sentence = [&](size_t end) {
         return end == 0 || end == words.size() || words[end - 1].cut == 0;
     };
@@ -153,7 +187,7 @@ void add_subtitles(std::vector<Subtitle>& subtitles, Words words) {
         for (size_t first = end; first-- > 0;) {
             const Words part = words.subspan(first, end - first);
             const float seconds = part.back().end - part.front().start;
-            if (part.size() > 1 && (seconds > kLongest || first_row(part) == 0)) break;
+            if (part.size() > 1 && (seconds > kLongest || first_row(shown(first, end)) == 0)) break;
             double cost = ways[first].cost + kEach;
             if (end < words.size()) cost += part.back().cut;
             if (seconds < kReadable) cost += kTooShort;
@@ -164,7 +198,8 @@ void add_subtitles(std::vector<Subtitle>& subtitles, Words words) {
     }
     std::vector<Subtitle> backwards;
     for (size_t end = words.size(); end > 0; end = ways[end].first)
-        backwards.push_back(subtitle_of(words.subspan(ways[end].first, end - ways[end].first)));
+        backwards.push_back({words[ways[end].first].start, words[end - 1].end, spoken.line.speaker,
+                             rows_of(shown(ways[end].first, end))});
     subtitles.insert(subtitles.end(), backwards.rbegin(), backwards.rend());
 }
 
@@ -178,15 +213,18 @@ std::string srt_time(float seconds) {
 
 std::string render_srt(const Transcript& transcript) {
     std::vector<Subtitle> subtitles;
-    const auto lines = by_start(transcript);
-    for (size_t i = 0; i < lines.size(); ++i) {
+    const Lines lines = by_start(transcript);
+    Lines about;
+    for (size_t i = 0, known = 0; i < lines.size(); ++i) {
         const Utterance& line = lines[i];
+        std::erase_if(about, [&](const Utterance& other) { return other.end < line.start; });
+        while (known < lines.size() && lines[known].get().start <= line.end) about.push_back(lines[known++]);
         const float until =
             i + 1 < lines.size() ? lines[i + 1].get().start : std::numeric_limits<float>::max();
         const auto first = std::ranges::lower_bound(transcript.words, line.start, {}, &Utterance::start);
         const auto last = std::ranges::lower_bound(transcript.words, until, {}, &Utterance::start);
-        add_subtitles(subtitles,
-                      words_of(line, name_before(transcript, line), {first, std::max(first, last)}));
+        add_subtitles(subtitles, {line, about, words_of(line, {first, std::max(first, last)}),
+                                  name_words(transcript, line)});
     }
     std::ranges::stable_sort(subtitles, {}, &Subtitle::start);
     // The picture of a call that begins with its first word comes some seconds later.
@@ -198,12 +236,13 @@ std::string render_srt(const Transcript& transcript) {
 
     std::string text;
     for (size_t i = 0; i < subtitles.size(); ++i) {
-        const auto& [start, spoken_until, rows] = subtitles[i];
+        const auto& [start, spoken_until, speaker, rows] = subtitles[i];
         // At least a second, but not into a later one. Who speaks at the same time is shown together.
         float end = std::clamp(spoken_until, start + kShortest, start + kLongest);
         const float least = std::min(spoken_until, start + kShortest);
         auto next = std::find_if(subtitles.begin() + i, subtitles.end(), [&](const Subtitle& other) {
-            return other.start > start && other.start >= least;
+            const bool interrupts = other.speaker != speaker && other.start < spoken_until - kTouching;
+            return other.start > start && other.start >= least && !interrupts;
         });
         if (next != subtitles.end()) end = std::min(end, next->start);
         text += fmt::format("{}\n{} --> {}\n{}\n\n", i + 1, srt_time(start), srt_time(end), rows);
