@@ -34,6 +34,23 @@ const Format kFormats[] = {
      [](const Transcript&, const ExportOptions& options) { return options.summary.value_or(""); }},
 };
 
+// What is said stays a paragraph, however it begins: "14." would be an item of a list, which counts on by
+// itself, "- ", "# " and "> " an item, a heading and a quote.
+std::string paragraph(std::string text) {
+    const auto behind = [&](std::string_view signs) {
+        return std::min(text.find_first_not_of(signs), text.size());
+    };
+    const auto is_mark = [&](size_t end) { return end == text.size() || text[end] == ' '; };
+    const size_t digits = behind("0123456789"), hashes = behind("#");
+    if (digits > 0 && digits < text.size() && (text[digits] == '.' || text[digits] == ')')) {
+        if (is_mark(digits + 1)) text.insert(digits, 1, '\\');
+    } else if (text.starts_with('>') || (hashes > 0 && is_mark(hashes)) ||
+               (behind("-+*") > 0 && is_mark(1))) {
+        text.insert(0, 1, '\\');
+    }
+    return text;
+}
+
 }  // namespace
 
 std::vector<std::reference_wrapper<const Utterance>> by_start(const Transcript& transcript) {
@@ -91,7 +108,7 @@ std::string render_markdown(const Transcript& transcript) {
             last_mark = line.start;
         }
         previous = &line;
-        text += line.text + "\n\n";
+        text += paragraph(line.text) + "\n\n";
     }
     return text;
 }

@@ -157,6 +157,19 @@ TEST_F(FormatsTest, Markdown) {
         "**[01:02]**\nv\n\n\n**Спикер 2** [01:03]\nu\n\nt\n\n\n**[01:07]**\ns\n\n";
     EXPECT_EQ(sinks::render_markdown(transcript), text);
     EXPECT_EQ(exported("md", "a.md", {.summary = "s"}), "a.md|# Конспект\n\ns\n\n---\n\n" + text);
+    // What is said is no list, heading or quote.
+    for (const auto& [said, written] : {std::pair{"614. Дом", "614\\. Дом"},
+                                        {"14.", "14\\."},
+                                        {"2) да", "2\\) да"},
+                                        {"- да", "\\- да"},
+                                        {"## да", "\\## да"},
+                                        {">да", "\\>да"},
+                                        {"3.5 да", "3.5 да"},
+                                        {"2026 год.", "2026 год."},
+                                        {"-5 #1 - > 1. да", "-5 #1 - > 1. да"},
+                                        {"#да", "#да"}})
+        EXPECT_THAT(sinks::render_markdown({.lines = {{0, 1, said, {}}}}),
+                    testing::EndsWith(fmt::format("]**\n{}\n\n", written)));
     EXPECT_EQ(sinks::render_markdown({.title = "a\nb", .lines = {{0, 1, "x", 0}}, .names = {"\tc"}}),
               "# a b\n\nДлительность: 00:00\n\n\n** c** [00:00]\nx\n\n");
 }
