@@ -516,5 +516,15 @@ test('an export proposes a sound name and reports the written file', () => withP
     const [{ fmt, path, options }] = await named('export_transcript');
     assert.deepEqual([fmt, path, options.summary, options.withTimecodes], ['md', '/home/u/Отчёт', null, true]);
     assert.deepEqual(await toasts(), ['Экспортировано: Отчёт.md']);
+    // Some models hand a summary over as a file.
+    const summaries = await page.evaluate(async () => {
+      const [job] = window.app.state.jobs;
+      window.app.backend.dialog.save = async () => '/home/u/Отчёт';
+      const text = '```markdown\n## Итог\n\n- **раз** в [00:01]\n\n| а | б |\n|---|---|\n```';
+      for (const format of ['md', 'txt', 'summary-md']) await window.app.backend.exportTranscript({ ...job, ai: { summary: { text } } }, format);
+      return window.fake.named('export_transcript').slice(1).map((asked) => asked.options.summary);
+    });
+    const markdown = '## Итог\n\n- **раз** в [00:01]\n\n| а | б |\n|---|---|';
+    assert.deepEqual(summaries, [markdown, 'Итог\n• раз в 00:01\nа\tб', markdown]);
   },
 ));

@@ -1,7 +1,8 @@
 // Text of the language models as page elements, whose look stands in record.css. The text is outside input: no markup of its
 // own gets in.
+import { shownText } from './copied-text.js';
 import { nbsp } from './ds.js';
-import { html } from './util.js';
+import { html, render } from './util.js';
 
 let onTimecode = null;
 let lengthOf = null;
@@ -123,6 +124,19 @@ const LINE_KINDS = [
 
 const SHEET = /^\s*```\s*(?:markdown|md)$/i;
 
+/** Some models hand an answer over as a file of Markdown. Its fence would make program code of it. */
+export function withoutSheet(text) {
+  let isSheet = false;
+  let isCode = false;
+  return String(text).replaceAll('\r', '').split('\n').map((line) => {
+    if (!line.trimStart().startsWith('```')) return line;
+    const isItsFence = !isCode && (isSheet ? line.trim() === '```' : SHEET.test(line.trimEnd()));
+    if (isItsFence) isSheet = !isSheet;
+    else isCode = !isCode;
+    return isItsFence ? '' : line;
+  }).join('\n');
+}
+
 /** The elements of a text; nothing for a missing one. */
 export function renderMarkdown(text) {
   if (!text) return null;
@@ -130,7 +144,6 @@ export function renderMarkdown(text) {
   let paragraph = [];
   let rows = [];
   let code = null;
-  let sheet = false;  // some models hand an answer over as a file of Markdown
 
   const endParagraph = () => {
     if (paragraph.length) blocks.push(html`<p>${inline(paragraph.join(' '))}</p>`);
@@ -139,16 +152,12 @@ export function renderMarkdown(text) {
     rows = [];
   };
 
-  for (const raw of String(text).replaceAll('\r', '').split('\n')) {
+  for (const raw of withoutSheet(text).split('\n')) {
     const line = raw.trimEnd();
     if (line.trimStart().startsWith('```')) {
       endParagraph();
-      if (!code && (sheet ? line.trim() === '```' : SHEET.test(line))) {
-        sheet = !sheet;
-      } else {
-        if (code) blocks.push(codeBlock(code, true));
-        code = code ? null : [];
-      }
+      if (code) blocks.push(codeBlock(code, true));
+      code = code ? null : [];
     } else if (code) {
       code.push(raw);
     } else if (TABLE_LINE.test(line)) {
@@ -169,6 +178,18 @@ export function renderMarkdown(text) {
   if (code && code.length) blocks.push(codeBlock(code, false));
   endParagraph();
   return blocks;
+}
+
+/** As it is read here, for a letter. */
+export function plainText(text) {
+  const place = document.body.appendChild(document.createElement('div'));
+  place.className = 'md';
+  place.style.cssText = 'position: fixed; left: -9999px';  // what isn't laid out has no lines
+  render(html`${renderMarkdown(text)}`, place);
+  const shown = shownText(place);
+  render(null, place);
+  place.remove();
+  return shown;
 }
 
 const FENCE = /^\s*```/gm;

@@ -1,5 +1,6 @@
 // The bridge's side of the list `jobs`: job results, pages of the history, edits on their way to disk.
 import { basename, errorText, fmtBytes } from '../format.js';
+import { plainText, withoutSheet } from '../md.js';
 import {
   doneRow, exportFolder, exportStem, findRow, historyRows, isStored, recordId, refreshedRow, sameSource, touchedAt,
   upsertJobPatch, utterancesOf, withRecord, withoutJob,
@@ -207,6 +208,7 @@ export const historyMethods = {
     const summaryOnly = format === 'summary-md';
     if (!row || (!row.transcript && !summaryOnly)) return;
     const ext = summaryOnly ? 'md' : format;
+    const summary = row.ai?.summary?.text;
     try {
       const path = await this.dialog.save({
         defaultPath: `${exportFolder(row)}${exportStem(row.name)}${summaryOnly ? ' — конспект' : ''}.${ext}`,
@@ -217,7 +219,7 @@ export const historyMethods = {
         fmt: format, path, utterances: utterancesOf(row), names: (row.speakers || []).map((speaker) => speaker.name),
         options: {
           key: row.file, title: row.name, durationSec: row.durationSec || 0, withTimecodes: true,
-          summary: (row.ai && row.ai.summary && row.ai.summary.text) || null,
+          summary: summary ? (format === 'txt' ? plainText : withoutSheet)(summary).trim() : null,
         },
       });
       this.app.addToast(`Экспортировано: ${basename(typeof written === 'string' ? written : path)}`);
