@@ -18,7 +18,8 @@ namespace {
 constexpr size_t kLongestName = 180;  // bytes: room for a number, the extension and temporary names
 
 std::string safe_name(std::string_view text) {
-    const std::string name = base::portable_name(text);
+    std::string name = base::portable_name(text);
+    name.erase(0, name.find_first_not_of(". "));  // a dot would hide the file
     return std::string(base::trim(base::first_bytes(base::trim(name), kLongestName)));
 }
 

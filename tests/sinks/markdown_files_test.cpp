@@ -29,7 +29,7 @@ TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
         EXPECT_EQ(*sinks::save_transcript_md_default(other, "{date} · {name}"),
                   own / (today + " · Встреча_ 1 (2).md"))
             << run;
-    for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", ".._{x}_Встреча_ 1_.md"}})
+    for (auto [naming, name] : {std::pair{" ", "Встреча_ 1.md"}, {"../{x}/{name}?", "_{x}_Встреча_ 1_.md"}})
         EXPECT_EQ(*sinks::save_transcript_md_default(transcript, naming), own / name);
     transcript.title = today + " 14-05-00 · Zoom";  // as a recorded call is called
     EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),

@@ -248,9 +248,9 @@ test('a recording call keeps its last four hundred phrases', () => {
   assert.deepEqual([row.transcript.length, row.transcript[0].text, row.speakers.map((one) => one.name)], [400, '1', ['Вы', 'Собеседник']]);
 });
 
-test('a proposed file name loses only a media extension and what some disk refuses', () => {
-  assert.deepEqual(['Отчёт 2.0 ?', 'созвон.MP4', 'Итоги/план: "да"?', '', 'a.b.wav', `a${'ж'.repeat(199)}`].map(exportStem),
-    ['Отчёт 2.0', 'созвон', 'Итоги-план- да', 'transcript', 'a.b', `a${'ж'.repeat(99)}`]);
+test('a proposed file name loses only a media extension, what some disk refuses and what would hide it', () => {
+  assert.deepEqual(['Отчёт 2.0 ?', 'созвон.MP4', 'Итоги/план: "да"?', '', 'a.b.wav', '"...и вот"', `a${'ж'.repeat(199)}`].map(exportStem),
+    ['Отчёт 2.0', 'созвон', 'Итоги-план- да', 'transcript', 'a.b', 'и вот', `a${'ж'.repeat(99)}`]);
 });
 
 test('settings that no page offers fall back to ones it does', () => {

@@ -439,12 +439,13 @@ const LONGEST_STEM = 200;  // bytes: a name has 255, with what is added to it
 
 const firstBytes = (text, count) => new TextDecoder().decode(new TextEncoder().encode(text).subarray(0, count)).replace(/\uFFFD$/, '');
 
-/** A file name to propose: without a media extension, not too long, and with nothing that sticks and other systems refuse. */
+/** A file name to propose: without a media extension, not too long, nor hidden by a dot, and with nothing that sticks and others refuse. */
 export function exportStem(name) {
   const text = String(name || '').trim();
   const ext = /\.([^.]+)$/.exec(text);
   const stem = ext && MEDIA.has(ext[1].toLowerCase()) ? text.slice(0, ext.index) : text;
-  return firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-').trim() || 'transcript';
+  const usable = firstBytes(stem, LONGEST_STEM).replace(/[<>"?*]/g, '').replace(/[:/\\|\u0000-\u001f\u007f]/g, '-');
+  return usable.replace(/^[. ]+/, '').trim() || 'transcript';
 }
 
 /** Beside the user's own source; recordings and the sound of links lie in folders of the program, which it clears. */
