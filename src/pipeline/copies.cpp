@@ -36,7 +36,7 @@ std::string write_copy(const std::string& file, const Copy& copy) {
         return "";
     }
     const std::string text = sinks::render_markdown(*transcript);
-    record_files::renew_claim(file, transcript->source, text);
+    (void)record_files::claim_copy(file, transcript->owner, text);
     if (auto written = base::write_atomic(file, text, 0666); !written) {
         base::log_warn("не удалось обновить {}: {}", file, written.error().text);
         return written.error().text;

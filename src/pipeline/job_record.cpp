@@ -146,8 +146,10 @@ std::optional<Lines> lines_in(const base::Json& record) {
 std::optional<sinks::Transcript> text_in(const base::Json& record) {
     auto lines = lines_in(record);
     if (!lines) return std::nullopt;
-    return sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
-                                static_cast<float>(base::json_double(record, "duration_sec")));
+    auto text = sinks::transcript_of(base::json_string(record, "file"), std::move(*lines), names_in(record),
+                                     static_cast<float>(base::json_double(record, "duration_sec")));
+    text.owner = record_files::copies_owner(record);
+    return text;
 }
 
 std::optional<sinks::Transcript> present_text(const std::string& key) {
@@ -166,6 +168,9 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     }
     base::Json stored = record_files::load_transcript(key).value_or(base::Json());
     auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
+    text.owner = record_files::copies_owner(stored);
+    const bool is_first_text = text.owner.empty();
+    if (is_first_text) text.owner = record_files::owner_of_left_copies(transcript.source);
     const bool is_hidden = youtube::is_download(key) || record_files::in_calls_folder(key);
     sinks::Copies copies = sinks::save_copies(settings, text, stored, is_hidden);
 
@@ -178,6 +183,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
                          {"elapsed_sec", base::json_number(transcript.elapsed_sec)},
                          {"model", transcript.model},
                          {"lang", base::json_string(settings, "language", "auto")}};
+    if (is_first_text) record["copies_of"] = text.owner;
     if (transcript.call)
         mark_gaps(record, stored, *transcript.call);
     else
@@ -200,6 +206,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
         (void)refresh_copies(stored);  // those of the text that stays
         return written;
     }
+    if (is_first_text) record_files::take_left_copies(transcript.source);
     state.unsaved_edits.take(key);
     events.send("job:saved", {{"created_at", transcript.created_at},
                               {record_files::kRecordId, (*written)[record_files::kRecordId]}});

@@ -1,5 +1,3 @@
-#include <set>
-
 #include "base/disk.h"
 #include "base/files.h"
 #include "base/hash.h"
@@ -18,34 +16,25 @@ std::string digest_of(std::string_view text) {
 
 // Whose a copy is. Copies in the user's folders outlive the record, and so does this: it names no file.
 struct Claim {
-    std::string source;   // the digest of its path
+    std::string owner;    // see copies_owner
     std::string digests;  // of the texts it may hold
 };
 
-std::optional<Claim> read_claim(const fs::path& file) {
-    auto text = base::read_file(file);
-    if (!text) return std::nullopt;
-    const size_t end = text->find('\n');
-    if (end == std::string::npos) return std::nullopt;
-    Claim claim{text->substr(end + 1), text->substr(0, end)};
-    if (claim.source.starts_with('/')) claim.source = digest_of(claim.source);  // earlier versions name it
-    return claim;
+// Earlier versions took the recording's path.
+std::string without_path(const std::string& owner) {
+    return owner.starts_with('/') ? digest_of(owner) : owner;
 }
 
 std::optional<Claim> claim_of(const fs::path& copy) {
-    return read_claim(copy_owner_path(copy));
+    auto text = base::read_file(copy_owner_path(copy));
+    if (!text) return std::nullopt;
+    const size_t end = text->find('\n');
+    if (end == std::string::npos) return std::nullopt;
+    return Claim{without_path(text->substr(end + 1)), text->substr(0, end)};
 }
 
-std::mutex claims_mutex;  // nothing waits for the copies themselves under it
-
-// By source, where the claims lie: of a long history they take a while to read, and many files may come at
-// once from their new place. What one says now stands in itself. Nothing until somebody asks. The program may
-// end while a copy is written.
-auto& known_claims = *new std::optional<std::set<std::pair<std::string, fs::path>>>;
-
-base::Result<> write_claim(const fs::path& file, const Claim& claim) {
-    if (known_claims) known_claims->emplace(claim.source, file);
-    auto written = base::write_atomic(file, claim.digests + '\n' + claim.source);
+base::Result<> write_owner(const fs::path& file, const std::string& text) {
+    auto written = base::write_atomic(file, text);
     if (!written) base::log_warn("владелец копии не записан: {}", written.error().text);
     return written;
 }
@@ -55,43 +44,54 @@ bool is_untouched(const fs::path& copy, const Claim& claim) {
     return !text || claim.digests.contains(digest_of(*text));
 }
 
-// Until the new text is there, and after a kill for good, it holds the old one.
-std::string digests_for(const fs::path& copy, std::string_view text) {
-    auto present = base::read_file(copy);
-    return digest_of(text) + (present ? ' ' + digest_of(*present) : "");
+// Where it is noted whose copies are left of a recording without a record. It is known by what it holds.
+fs::path note_of_left(const Json& recording) {
+    const std::string mark = source_mark(base::json_string(recording, "source_stamp"),
+                                         base::json_string(recording, "source_digest"));
+    return mark.empty() ? fs::path() : copy_owner_path(mark);
 }
 
-std::vector<fs::path> claims_of(const std::string& source) {
-    if (!known_claims) {
-        known_claims.emplace();
-        for (const fs::path& file : base::entries_of(config::data_dir() / "copy-owners"))
-            if (auto claim = read_claim(file)) known_claims->emplace(std::move(claim->source), file);
-    }
-    std::vector<fs::path> files;
-    for (auto claim = known_claims->lower_bound({source, {}});
-         claim != known_claims->end() && claim->first == source; ++claim)
-        files.push_back(claim->second);
-    return files;
+void note_left(const Json& recording, const std::string& owner) {
+    const fs::path note = note_of_left(recording);
+    if (!note.empty()) (void)write_owner(note, without_path(owner));
 }
 
 }  // namespace
+
+std::string copies_owner(const Json& record) {
+    if (base::json_bool(record, "compress_only")) return "";
+    return base::json_string(record, "copies_of", base::json_string(record, "file"));
+}
+
+void keep_copies(Json& record, const std::string& path) {
+    if (!record.contains("copies_of")) record["copies_of"] = without_path(path);
+}
+
+std::string owner_of_left_copies(const Json& recording) {
+    if (auto owner = base::read_file(note_of_left(recording))) return *owner;
+    const std::string owner = base::random_hex(8);
+    note_left(recording, owner);  // a kill before there is a record would leave copies behind
+    return owner;
+}
+
+void take_left_copies(const Json& recording) {
+    base::remove_quietly(note_of_left(recording));
+}
+
+void leave_copies(const Json& record) {
+    if (const std::string owner = copies_owner(record); !owner.empty()) note_left(record, owner);
+}
 
 fs::path copy_owner_path(const fs::path& copy) {
     return config::data_dir() / "copy-owners" /
            fmt::format("{:016x}", base::siphash13(copy.lexically_normal().native()));
 }
 
-Result<> claim_copy(const fs::path& copy, const fs::path& source, std::string_view text) {
-    const std::string digests = digests_for(copy, text);
-    std::lock_guard lock(claims_mutex);
-    return write_claim(copy_owner_path(copy), {digest_of(source.native()), digests});
-}
-
-void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text) {
-    const std::string digests = digests_for(copy, text);
-    std::lock_guard lock(claims_mutex);
-    auto claim = claim_of(copy);
-    (void)write_claim(copy_owner_path(copy), {claim ? claim->source : digest_of(source.native()), digests});
+Result<> claim_copy(const fs::path& copy, const std::string& owner, std::string_view text) {
+    // Until the new text is there, and after a kill for good, it holds the old one.
+    const auto present = base::read_file(copy);
+    return write_owner(copy_owner_path(copy), digest_of(text) + (present ? ' ' + digest_of(*present) : "") +
+                                                  '\n' + without_path(owner));
 }
 
 void take_back_copy(const fs::path& copy) {
@@ -102,26 +102,14 @@ void take_back_copy(const fs::path& copy) {
     base::remove_quietly(copy_owner_path(copy));
 }
 
-bool is_untouched_copy_of(const fs::path& source, const fs::path& copy) {
+bool is_untouched_copy_of(const std::string& owner, const fs::path& copy) {
     auto claim = claim_of(copy);
-    return claim && claim->source == digest_of(source.native()) && is_untouched(copy, *claim);
-}
-
-void hand_over_copies(const fs::path& source, const fs::path& heir) {
-    const std::string from = digest_of(source.native()), to = digest_of(heir.native());
-    std::lock_guard lock(claims_mutex);
-    for (const fs::path& file : claims_of(from))
-        if (auto claim = read_claim(file); claim && claim->source == from)
-            (void)write_claim(file, {to, claim->digests});
+    return claim && claim->owner == without_path(owner) && is_untouched(copy, *claim);
 }
 
 void follow_copy(const fs::path& from, const fs::path& to) {
-    std::lock_guard lock(claims_mutex);
-    const fs::path file = copy_owner_path(to);
     std::error_code unclaimed;
-    fs::rename(copy_owner_path(from), file, unclaimed);
-    if (auto claim = known_claims ? read_claim(file) : std::nullopt)
-        known_claims->emplace(claim->source, file);
+    fs::rename(copy_owner_path(from), copy_owner_path(to), unclaimed);
 }
 
 std::string bring_copy_beside(const Json& record, const fs::path& recording) {
@@ -138,7 +126,7 @@ std::string own_copy(const Json& record, const char* member) {
     std::string copy = base::json_string(record, member);
     if (copy.empty()) return copy;
     auto claim = claim_of(copy);
-    return !claim || claim->source == digest_of(base::json_string(record, "file")) ? copy : "";
+    return !claim || claim->owner == without_path(copies_owner(record)) ? copy : "";
 }
 
 std::string untouched_copy(const Json& record, const char* member) {

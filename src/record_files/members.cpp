@@ -41,6 +41,7 @@ constexpr Member kMembers[] = {
     {"elapsed_sec", number, goes},  // that it took
     {"app_md", text, goes},         // Markdown copy in the data folder
     {"saved_md", text, goes},       // the one in the chosen folder, or beside the recording
+    {"copies_of", text, stays},     // by which they are known, see copies_owner
 
     // store: what the user does
     {"title", text, stays},           // also pipeline: the link's

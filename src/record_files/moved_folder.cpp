@@ -77,7 +77,7 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
     if (key != entry.key) {
-        hand_over_copies(entry.key, key);
+        keep_copies(moved, entry.key);
         move_notes(imported_anchor(entry.key), imported_anchor(key));
     }
     auto written =

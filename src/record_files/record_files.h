@@ -127,14 +127,20 @@ const Entry* find_entry(const Entries& entries, std::string_view key,
 // The record as it is stored, checked to be JSON; nothing when it can't be read any more.
 std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 
-// The name of a Markdown copy that the user moved away is free again and may go to another record.
+// Whose a Markdown copy is: neither a path nor a name, which other recordings may get. Of records that
+// earlier versions made, and of calls, it is the recording's path. "" when the record has had no text yet.
+std::string copies_owner(const Json& record);
+// The user's copies outlive their record, and are renewed when that very recording is heard again.
+void leave_copies(const Json& record);                    // it is gone
+std::string owner_of_left_copies(const Json& recording);  // for its new record, also when there are none
+void take_left_copies(const Json& recording);             // that has come
+
+// The name of a copy that the user moved away is free again and may go to another record.
 // Before it is written. One that can't be claimed isn't: the next try would leave it behind.
-Result<> claim_copy(const fs::path& copy, const fs::path& source, std::string_view text);
-// The same for a copy that gets a new text: whoever has taken its record over meanwhile keeps it.
-void renew_claim(const fs::path& copy, const fs::path& source, std::string_view text);
+Result<> claim_copy(const fs::path& copy, const std::string& owner, std::string_view text);
 // The record didn't take the text that it was just written for. One that was there before stays.
 void take_back_copy(const fs::path& copy);
-bool is_untouched_copy_of(const fs::path& source, const fs::path& copy);
+bool is_untouched_copy_of(const std::string& owner, const fs::path& copy);
 // member: "app_md" or "saved_md".
 std::string own_copy(const Json& record, const char* member);        // "" once it is another's
 std::string untouched_copy(const Json& record, const char* member);  // or once the user has written into it

@@ -25,7 +25,7 @@ std::vector<std::filesystem::path> notes_of(const std::filesystem::path& anchor)
 void move_notes(const std::filesystem::path& from, const std::filesystem::path& to);  // between two anchors
 
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
-void hand_over_copies(const std::filesystem::path& source, const std::filesystem::path& heir);
+void keep_copies(base::Json& record, const std::string& path);  // the record leaves it, see copies_owner
 void follow_copy(const std::filesystem::path& from, const std::filesystem::path& to);  // it was moved
 // The copy that lay beside the record's file and was moved along with it, as the record names it from now on.
 // Nothing when there is none.

@@ -39,11 +39,9 @@ void move_words(const std::string& from, const std::string& to) {
     if (base::write_atomic(words_path(to), base::json_text(*words))) base::remove_quietly(words_path(from));
 }
 
-enum class Copies { first, last };
-
 // Nothing when somebody else was quicker: several may look at the same file at once, and two records can be
 // of the same recording.
-Result<std::optional<Json>> move_to(const Json& record, const std::string& path, Copies copies,
+Result<std::optional<Json>> move_to(const Json& record, const std::string& path, bool must_be_free,
                                     const Json& changes = Json::object()) {
     const std::string id = base::json_string(record, kRecordId), before = base::json_string(record, "key");
     const fs::path file = history_dir() / id;
@@ -53,8 +51,8 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
         const HistoryLock lock;
         moved = read_json_or_none(file);
         if (!moved || base::json_string(*moved, "key") != before) return std::nullopt;
-        if (copies == Copies::last && find_entry(known_records(lock), path)) return std::nullopt;
-        if (copies == Copies::first) hand_over_copies(before, path);
+        if (must_be_free && find_entry(known_records(lock), path)) return std::nullopt;
+        keep_copies(*moved, before);
         (*moved)["key"] = (*moved)["file"] = path;
         if (base::json_string(*moved, "compressed") == before) (*moved)["compressed"] = path;
         moved->update(changes);
@@ -62,7 +60,6 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
         if (auto written = write_history_file(lock, file, *moved); !written) return base::pass(written);
     }
     (*moved)[kRecordId] = id;
-    if (copies == Copies::last) hand_over_copies(before, path);
     move_notes(imported_anchor(before), imported_anchor(path));
     move_words(before, path);
     return moved;
@@ -87,19 +84,17 @@ void move_notes(const fs::path& from, const fs::path& to) {
             project, base::replace_all(std::move(*text), json_inside(old_stem), json_inside(new_stem)));
 }
 
-// A kill between the steps must not leave copies to whoever has the path next: they go before the record
-// leaves it, and follow once the record has come.
 Result<std::optional<Json>> set_apart(const Json& record) {
     const std::string key = base::json_string(record, "key");
     const std::string apart = base::path_text(path_apart(key, base::json_int(record, "created_at")));
     base::log_info("история: под именем {} другая запись, прежняя теперь {}", key, apart);
-    return move_to(record, apart, Copies::first);
+    return move_to(record, apart, false);
 }
 
 Result<std::optional<Json>> follow_recording(const Json& record, const std::string& path,
                                              const Json& changes) {
     base::log_info("история: запись {} нашлась под именем {}", base::json_string(record, "key"), path);
-    return move_to(record, path, Copies::last, changes);
+    return move_to(record, path, true, changes);
 }
 
 }  // namespace record_files

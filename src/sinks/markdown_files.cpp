@@ -69,13 +69,13 @@ base::Result<fs::path> save(const fs::path& folder, const std::string& name, con
                             const fs::path& previous) {
     std::lock_guard lock(lock_of(folder));
     auto is_ours = [&](const fs::path& copy) {
-        return record_files::is_untouched_copy_of(transcript.source, copy);
+        return record_files::is_untouched_copy_of(transcript.owner, copy);
     };
     base::Result<fs::path> path =
         is_file_in(previous, folder) ? previous : unique_path(folder, name, is_ours);
     if (!path) return path;
     const std::string text = render_markdown(transcript);
-    if (auto claimed = record_files::claim_copy(*path, transcript.source, text); !claimed)
+    if (auto claimed = record_files::claim_copy(*path, transcript.owner, text); !claimed)
         return base::pass(claimed);
     if (auto written = base::write_atomic(*path, text, 0666); !written) return base::pass(written);
     return path;

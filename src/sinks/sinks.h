@@ -26,6 +26,7 @@ struct Transcript {
     float duration_sec = 0;
     std::vector<record_files::Utterance> words = {};  // as they were heard, by start; subtitles follow them
     float video_start_sec = 0;                        // in the sound; subtitles go by the video
+    std::string owner = source;                       // of its copies, see record_files::copies_owner
 };
 // For the user.
 struct Message {
@@ -59,8 +60,8 @@ base::Result<fs::path> unique_path(const fs::path& folder, std::string_view name
 
 std::string naming_of_copies(const base::Json& settings);  // a template like "{date} · {name}"
 
-// A copy of the same record that still lies in the folder (previous) is written over, and so is one of the
-// same source under the wanted name, unless the user has changed it. The first goes into the program's own
+// A copy of the same record that still lies in the folder (previous) is written over, and so is another one
+// of its own under the wanted name, unless the user has changed it. The first goes into the program's own
 // folder, named by the template.
 base::Result<fs::path> save_transcript_md_default(const Transcript& transcript, std::string_view naming,
                                                   const fs::path& previous = {});

@@ -111,6 +111,7 @@ Result<bool> delete_history_entry(const std::string& key, When created_at, bool 
     base::remove_quietly(record_files::answers_path(entry->file));
     remove_own_copy(record_files::own_copy(record, "app_md"));
     std::ranges::for_each(remains().notes, base::remove_quietly);
+    if (is_last) record_files::leave_copies(record);
     return true;
 }
 

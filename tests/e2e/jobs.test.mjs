@@ -434,7 +434,7 @@ test('a folder that does not answer costs only its copies', async (t) => {
   assert.match(readFileSync(own, 'utf8'), /исправлено/);
 });
 
-test('a kill while a record makes room leaves its notes to it', async (t) => {
+test('a kill while another recording takes its name leaves a record its notes', async (t) => {
   const app = await start(t);
   const file = app.media('REC001.wav', 'B.wav');
   await app.process(file);
@@ -442,7 +442,7 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   const { app_md: note } = await app.record(file);
   cpSync(join(sounds, 'A.wav'), file);
   const [owner] = readdirSync(app.path('copy-owners'));
-  // Where the note is about to be given to the record's new path.
+  // Where the new recording's note finds its name taken.
   const disk = await silence(t, app.path(`copy-owners/${owner}`));
   app.launch([file]);
   await disk.awaited;
@@ -452,7 +452,7 @@ test('a kill while a record makes room leaves its notes to it', async (t) => {
   disk.answer();
 
   const next = await start(t, { home: app.home });
-  await next.process(file);
+  await next.event('job:done', ({ key }) => key === file);
   assert.match(readFileSync(note, 'utf8'), /исправлено/);
   assert.equal(await next.call('history_total'), 2);
 });

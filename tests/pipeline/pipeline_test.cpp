@@ -17,6 +17,7 @@
 #include "platform/volumes.h"
 #include "record_files/remains.h"
 #include "sinks/sinks.h"
+#include "store/store.h"
 #include "support/desktop_data.h"
 #include "support/drive_without_rights.h"
 #include "support/eventually.h"
@@ -619,11 +620,6 @@ TEST_F(Copies, FollowTheRecordUntilTheUserWritesIntoThem) {
     std::filesystem::remove(own);
     ASSERT_TRUE(refresh_copies(record));
     EXPECT_FALSE(std::filesystem::exists(own)) << "the user has deleted it";
-
-    // The record makes room for another one while its copy is written.
-    ASSERT_TRUE(record_files::claim_copy(own, "/a (2).wav", ""));
-    record_files::renew_claim(own, "/a.wav", "");
-    EXPECT_TRUE(record_files::is_untouched_copy_of("/a (2).wav", own));
 }
 
 TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
@@ -638,6 +634,54 @@ TEST_F(Jobs, ACopyThatANewTextLeavesBehindDoesNotNameItsFile) {
     }
     for (const std::string& copy : copies)
         EXPECT_FALSE(read(record_files::copy_owner_path(copy)).contains("Иванова"));
+}
+
+// Recorders use names again, and the record may have gone by then.
+TEST_F(Jobs, ANoteIsRenewedOnlyByItsOwnRecording) {
+    const fs::path file = home / "REC001.wav", notes = home / "notes", vault = home / "vault";
+    for (const fs::path& folder : {notes, vault}) fs::create_directory(folder);
+    const base::Json settings = {
+        {"output", {{"dest", "folder"}, {"kb_folder", notes.native()}, {"naming", "{name}"}}}};
+    const auto hear = [&](const std::string& sound, const std::string& text) {
+        write(file, sound);
+        const bool is_known = sound != "unknown";  // as for earlier versions
+        ASSERT_TRUE(save_transcript(
+            state, Events(state, file), settings,
+            {.lines = {{0, 1, text, {}}},
+             .source = is_known ? source_members(file, *base::file_stamp(file)) : base::Json::object()}));
+        ASSERT_TRUE(sinks::save_transcript_md_to_folder(vault, *present_text(file)));
+    };
+    const auto forget = [&] { EXPECT_TRUE(*store::delete_history_entry(file, {}, false)); };
+    const auto expect = [&](const std::vector<std::string>& texts) {
+        for (const fs::path& folder : {notes, vault}) {
+            EXPECT_EQ(base::entries_of(folder).size(), texts.size()) << folder;
+            for (size_t i = 0; i < texts.size(); ++i)
+                EXPECT_THAT(read(folder / (i > 0 ? fmt::format("REC001 ({}).md", i + 1) : "REC001.md")),
+                            testing::HasSubstr(texts[i]));
+        }
+    };
+    hear("one", "раз");
+    forget();
+    hear("two", "два");
+    hear("two", "двадцать");
+    forget();
+    expect({"раз", "двадцать"});
+    hear("one", "один");
+    expect({"один", "двадцать"});
+    // The same recording in another folder while this one has its record.
+    fs::create_directory(home / "again");
+    fs::copy(file, home / "again/REC001.wav");
+    const fs::path again = home / "again/REC001.wav";
+    ASSERT_TRUE(save_transcript(state, Events(state, again), settings,
+                                {.source = source_members(again, *base::file_stamp(again))}));
+    EXPECT_THAT(read(notes / "REC001.md"), testing::HasSubstr("один"));
+    fs::remove(notes / "REC001 (3).md");
+
+    forget();
+    hear("unknown", "три");
+    forget();
+    hear("unknown", "четыре");
+    expect({"один", "двадцать", "три", "четыре"});
 }
 
 TEST_F(Jobs, ATextThatTheDiskRefusesLeavesTheCopiesAsTheyWere) {

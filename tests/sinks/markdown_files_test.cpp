@@ -24,7 +24,7 @@ TEST_F(MarkdownFilesTest, NamesFollowTheTemplateAndNeverHitAnotherFile) {
     EXPECT_EQ(*sinks::save_transcript_md_default(transcript, "{date} · {name}"),
               own / (today + " · Встреча_ 1.md"));
     auto other = transcript;
-    other.source = home / "Встреча: 1.mp4";
+    other.owner = home / "Встреча: 1.mp4";
     for (int run : {1, 2})  // an untouched copy of the same source is written over
         EXPECT_EQ(*sinks::save_transcript_md_default(other, "{date} · {name}"),
                   own / (today + " · Встреча_ 1 (2).md"))
