@@ -170,7 +170,7 @@ base::Result<base::Json> save_transcript(AppState& state, const Events& events, 
     auto text = sinks::transcript_of(key, transcript.lines, transcript.names, transcript.duration_sec);
     text.owner = record_files::copies_owner(stored);
     const bool is_first_text = text.owner.empty();
-    if (is_first_text) text.owner = record_files::owner_of_left_copies(transcript.source);
+    if (is_first_text) text.owner = record_files::owner_of_left_copies(key, transcript.source);
     const bool is_hidden = youtube::is_download(key) || record_files::in_calls_folder(key);
     sinks::Copies copies = sinks::save_copies(settings, text, stored, is_hidden);
 

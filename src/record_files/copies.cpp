@@ -67,7 +67,8 @@ void keep_copies(Json& record, const std::string& path) {
     if (!record.contains("copies_of")) record["copies_of"] = without_path(path);
 }
 
-std::string owner_of_left_copies(const Json& recording) {
+std::string owner_of_left_copies(const fs::path& file, const Json& recording) {
+    if (in_calls_folder(file)) return without_path(file);  // names there don't come again
     if (auto owner = base::read_file(note_of_left(recording))) return *owner;
     const std::string owner = base::random_hex(8);
     note_left(recording, owner);  // a kill before there is a record would leave copies behind

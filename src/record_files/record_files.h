@@ -131,9 +131,10 @@ std::optional<std::string> record_text(const HistoryLock&, const Entry& entry);
 // earlier versions made, and of calls, it is the recording's path. "" when the record has had no text yet.
 std::string copies_owner(const Json& record);
 // The user's copies outlive their record, and are renewed when that very recording is heard again.
-void leave_copies(const Json& record);                    // it is gone
-std::string owner_of_left_copies(const Json& recording);  // for its new record, also when there are none
-void take_left_copies(const Json& recording);             // that has come
+void leave_copies(const Json& record);  // it is gone
+// For its new record, also when there are none.
+std::string owner_of_left_copies(const fs::path& file, const Json& recording);
+void take_left_copies(const Json& recording);  // that has come
 
 // The name of a copy that the user moved away is free again and may go to another record.
 // Before it is written. One that can't be claimed isn't: the next try would leave it behind.

@@ -682,6 +682,17 @@ TEST_F(Jobs, ANoteIsRenewedOnlyByItsOwnRecording) {
     forget();
     hear("unknown", "четыре");
     expect({"один", "двадцать", "три", "четыре"});
+
+    // A call's record doesn't know what its sound holds, which may stay without it.
+    const fs::path call = record_files::calls_dir() / "созвон.wav";
+    write(call, "sound");
+    ASSERT_TRUE(record_files::upsert_history_entry(
+        {{"kind", "call"}, {"key", call}, {"file", call}, {"utterances", base::Json::array()}}));
+    const auto note = sinks::save_transcript_md_to_folder(vault, *present_text(call));
+    EXPECT_TRUE(*store::delete_history_entry(call, {}, false));
+    ASSERT_TRUE(save_transcript(state, Events(state, call), settings,
+                                {.source = source_members(call, *base::file_stamp(call))}));
+    EXPECT_EQ(sinks::save_transcript_md_to_folder(vault, *present_text(call)).value(), note.value());
 }
 
 TEST_F(Jobs, ATextThatTheDiskRefusesLeavesTheCopiesAsTheyWere) {
