@@ -156,9 +156,10 @@ struct Spoken {
     // With the speaker's name where the line begins, and where another one has spoken since the subtitle
     // before.
     std::vector<Word> shown(size_t before, size_t first, size_t end) const {
-        const float since = words[before].start, until = words[end - 1].end - kTouching;
+        const float since = words[before].start;
+        const float until = std::max(words[first].start, words[end - 1].end - kTouching);
         const bool is_named = first == 0 || std::ranges::any_of(about, [&](const Utterance& other) {
-                                  return other.speaker != line.speaker && other.start < until &&
+                                  return other.speaker != line.speaker && other.start <= until &&
                                          (other.start > since || other.end > since + kTouching);
                               });
         std::vector<Word> all = is_named ? name : std::vector<Word>();

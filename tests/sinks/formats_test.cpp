@@ -131,6 +131,11 @@ TEST_F(FormatsTest, WhoInterruptsTakesNoSubtitleAway) {
 Олег: Понятно.
 
 )");
+    // Also for a last word that is said while he begins.
+    const std::string two_rows = std::string(36, 'a') + ' ' + std::string(42, 'b');
+    transcript.lines = {{0, 3, two_rows + " c", 0}, {2.8f, 4, "Да.", 1}};
+    EXPECT_THAT(sinks::render_srt(transcript),
+                testing::HasSubstr("Олег: Да.\n\n3\n00:00:02,962 --> 00:00:03,962\nАнна: c\n"));
 }
 
 TEST_F(FormatsTest, PlainText) {
