@@ -35,17 +35,16 @@ const Format kFormats[] = {
 };
 
 // What is said stays a paragraph, however it begins: "14." would be an item of a list, which counts on by
-// itself, "- ", "# " and "> " an item, a heading and a quote.
+// itself, "- ", "# " and "> " an item, a heading and a quote; "---" makes a heading of the speaker above it.
 std::string paragraph(std::string text) {
     const auto behind = [&](std::string_view signs) {
         return std::min(text.find_first_not_of(signs), text.size());
     };
     const auto is_mark = [&](size_t end) { return end == text.size() || text[end] == ' '; };
-    const size_t digits = behind("0123456789"), hashes = behind("#");
+    const size_t digits = behind("0123456789"), signs = behind("#-+*=");
     if (digits > 0 && digits < text.size() && (text[digits] == '.' || text[digits] == ')')) {
         if (is_mark(digits + 1)) text.insert(digits, 1, '\\');
-    } else if (text.starts_with('>') || (hashes > 0 && is_mark(hashes)) ||
-               (behind("-+*") > 0 && is_mark(1))) {
+    } else if (text.starts_with('>') || (signs > 0 && is_mark(signs))) {
         text.insert(0, 1, '\\');
     }
     return text;
