@@ -79,6 +79,7 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     if (key != entry.key) {
         keep_copies(moved, entry.key);
         move_notes(imported_anchor(entry.key), imported_anchor(key));
+        move_words(entry.key, key);
     }
     auto written =
         in_calls_folder(key) ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();

@@ -23,6 +23,7 @@ Remains remains_of(const base::Json& record);
 std::filesystem::path imported_anchor(const std::string& key);  // RecordFiles::work of a file of the user's
 std::vector<std::filesystem::path> notes_of(const std::filesystem::path& anchor);
 void move_notes(const std::filesystem::path& from, const std::filesystem::path& to);  // between two anchors
+void move_words(const std::string& from, const std::string& to);                      // between two keys
 
 std::filesystem::path copy_owner_path(const std::filesystem::path& copy);  // see claim_copy
 void keep_copies(base::Json& record, const std::string& path);  // the record leaves it, see copies_owner

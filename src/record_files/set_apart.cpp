@@ -32,13 +32,6 @@ std::string json_inside(const std::string& text) {
     return quoted.substr(1, quoted.size() - 2);
 }
 
-void move_words(const std::string& from, const std::string& to) {
-    auto words = read_json_or_none(words_path(from));
-    if (!words || !words->is_object()) return;
-    (*words)["key"] = to;
-    if (base::write_atomic(words_path(to), base::json_text(*words))) base::remove_quietly(words_path(from));
-}
-
 // Nothing when somebody else was quicker: several may look at the same file at once, and two records can be
 // of the same recording.
 Result<std::optional<Json>> move_to(const Json& record, const std::string& path, bool must_be_free,
@@ -66,6 +59,13 @@ Result<std::optional<Json>> move_to(const Json& record, const std::string& path,
 }
 
 }  // namespace
+
+void move_words(const std::string& from, const std::string& to) {
+    auto words = read_json_or_none(words_path(from));
+    if (!words || !words->is_object()) return;
+    (*words)["key"] = to;
+    if (base::write_atomic(words_path(to), base::json_text(*words))) base::remove_quietly(words_path(from));
+}
 
 // The project names its music by the files' names.
 void move_notes(const fs::path& from, const fs::path& to) {

@@ -357,6 +357,7 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     ASSERT_TRUE(record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст"));
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
     write(record_files::companion_path(edit, record_files::kProject), "{}");
+    write(record_files::words_path("/home/anna/a.mp4"), "{}");
     write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
     const std::array lists = {"watched.json", "queue.json", "compressing.json"};
     for (const char* list : lists)
@@ -383,6 +384,8 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(record_files::own_copy(record, "saved_md"), home / "a.md");
     EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), "");
     EXPECT_EQ(record_files::notes_of(record_files::imported_anchor(file)).size(), 1u);
+    EXPECT_TRUE(fs::exists(record_files::words_path(file.native())));
+    EXPECT_FALSE(fs::exists(record_files::words_path("/home/anna/a.mp4")));
     EXPECT_EQ(config::watch_settings(config::load()).folder, home / "Диктофон");
     for (const char* list : lists)
         EXPECT_EQ(record_files::read_json_or_none(data / list)->front(), (home / "Диктофон").native())
