@@ -48,16 +48,19 @@ base::Result<> follow_file(const fs::path& file, const std::string& from, const 
     return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
 }
 
-// The chosen folders, what is settled in the watched one, as else all that lies there would be new, and where
-// a killed run has left unfinished work. False when something couldn't be written.
+// The chosen folders, what is settled in the watched one, as else all that lies there would be new, the sound
+// effects of new recordings, and where a killed run has left unfinished work. False when something couldn't
+// be written.
 bool follow_settings(const std::string& from, const std::string& to) {
     const Json before = config::load();
     Json settings = before;
     follow(settings, from, to);
     base::Result<> written = settings == before ? base::Result<>() : config::save(settings);
-    for (const char* name : {"watched.json", "queue.json", "compressing.json"})
-        if (written) written = follow_file(config::data_dir() / name, from, to);
-    for (const fs::path& note : base::entries_of(config::data_dir() / "unfinished"))
+    const fs::path data = config::data_dir();
+    for (const fs::path& file :
+         {data / "watched.json", data / "queue.json", data / "compressing.json", defaults_file_path()})
+        if (written) written = follow_file(file, from, to);
+    for (const fs::path& note : base::entries_of(data / "unfinished"))
         if (auto place = base::read_file(note).value_or(""); written && place.starts_with(from + '/'))
             written = base::write_atomic(note, to + place.substr(from.size()));
     if (!written) base::log_warn("настройки не переехали: {}", written.error().text);
@@ -72,7 +75,7 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     Json moved = *record;
     follow(moved, from, to);
     const std::string key = base::json_string(moved, "key");
-    if (moved == *record || (key != entry.key && find_entry(records, key))) return false;
+    if (key != entry.key && find_entry(records, key)) return false;
     for (const char* member : {"app_md", "saved_md"})
         if (const std::string copy = base::json_string(*record, member); !copy.empty())
             follow_copy(copy, base::json_string(moved, member));
@@ -81,12 +84,14 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         move_notes(imported_anchor(entry.key), imported_anchor(key));
         move_words(entry.key, key);
     }
-    auto written =
-        in_calls_folder(key) ? follow_file(companion_path(key, kExports), from, to) : base::Result<>();
-    if (written) written = write_history_file(lock, file, moved);
+    const fs::path anchor = entry.kinds.starts_with("call") ? fs::path(key) : imported_anchor(key);
+    base::Result<> written;
+    for (std::string_view list : {kExports, kProject})
+        if (written) written = follow_file(companion_path(anchor, list), from, to);
+    if (written && moved != *record) written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
-    return written.has_value();
+    return written && moved != *record;
 }
 
 }  // namespace

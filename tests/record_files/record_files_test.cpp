@@ -356,10 +356,11 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     write(home / "a.exports.json", hers);
     ASSERT_TRUE(record_files::claim_copy("/home/anna/a.md", "/home/anna/a.mp4", "другой текст"));
     const fs::path edit = record_files::imported_anchor("/home/anna/a.mp4");
-    write(record_files::companion_path(edit, record_files::kProject), "{}");
+    write(record_files::companion_path(edit, record_files::kProject), Json({"/home/anna/.vst/a.so"}).dump());
     write(record_files::words_path("/home/anna/a.mp4"), "{}");
     write(data / "config.json", Json({{"watch_folder", "/home/anna/Диктофон"}}).dump());
-    const std::array lists = {"watched.json", "queue.json", "compressing.json"};
+    const std::array lists = {"watched.json", "queue.json", "compressing.json",
+                              "video-defaults/defaults.json"};
     for (const char* list : lists)
         write(data / list, Json({"/home/anna/Диктофон", std::string(300'000, 'a')}).dump());
     ASSERT_TRUE(record_files::claim_copy(old_copy, old_key, "другой текст"));
@@ -383,7 +384,9 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(base::json_string(record, "file"), file);
     EXPECT_EQ(record_files::own_copy(record, "saved_md"), home / "a.md");
     EXPECT_EQ(record_files::untouched_copy(record, "saved_md"), "");
-    EXPECT_EQ(record_files::notes_of(record_files::imported_anchor(file)).size(), 1u);
+    const fs::path project =
+        record_files::companion_path(record_files::imported_anchor(file), record_files::kProject);
+    EXPECT_EQ(record_files::read_json_or_none(project)->front(), (home / ".vst/a.so").native());
     EXPECT_TRUE(fs::exists(record_files::words_path(file.native())));
     EXPECT_FALSE(fs::exists(record_files::words_path("/home/anna/a.mp4")));
     EXPECT_EQ(config::watch_settings(config::load()).folder, home / "Диктофон");
