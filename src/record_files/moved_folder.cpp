@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -24,56 +25,96 @@ std::string known_place() {
     return place.filename() == config::data_dir().filename() ? place.native() : "";
 }
 
-// Every path below the folder as a path below the other.
-void follow(Json& value, const std::string& from, const std::string& to) {
-    if (value.is_structured())
-        for (Json& member : value) follow(member, from, to);
-    else if (value.is_string() && value.get_ref<const std::string&>().starts_with(from + '/'))
-        value = to + value.get_ref<const std::string&>().substr(from.size());
+// The data folder has the same place in every home.
+fs::path home_of(const fs::path& data) {
+    return data.parent_path().parent_path().parent_path();
 }
 
-// With another computer or user name the whole home folder has moved, unless the old one is still there. The
-// answers are the two folders that stand for each other.
-std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
-    const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
+// From one folder to another, whole homes mostly. The old one may still be there: somebody else lives in it,
+// or only a part of it was copied.
+class Move {
+public:
+    Move(const fs::path& from, const fs::path& to) : from_(from), to_(to) {}
+
+    bool concerns(const std::string& path) const { return path.starts_with(from_ + '/'); }
+
+    // What only the old folder has stays, and so does what may lie on a disk that doesn't answer. What
+    // neither has goes with the folder above.
+    fs::path followed(const fs::path& path) {
+        if (path == from_) return to_;
+        const fs::path now = counterpart(path);
+        if (base::lies_in(now, config::data_dir()) || look_at(now) == Found::there) return now;
+        return look_at(path) == Found::missing ? followed(path.parent_path()) / path.filename() : path;
+    }
+
+    void follow(Json& value) {
+        if (value.is_structured())
+            for (Json& member : value) follow(member);
+        else if (value.is_string() && concerns(value.get_ref<const std::string&>()))
+            value = followed(value.get_ref<const std::string&>()).native();
+    }
+
+    base::Result<> follow_file(const fs::path& file) {
+        const Json before = read_json_or_none(file).value_or(Json());
+        Json now = before;
+        follow(now);
+        return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
+    }
+
+private:
+    enum class Found { there, missing, silent };
+
+    fs::path counterpart(const fs::path& path) const { return to_ + path.native().substr(from_.size()); }
+
+    // From above: of a disk that doesn't answer only the first folder is waited for.
+    Found look_at(const fs::path& path) {
+        if (!path.has_relative_path()) return Found::there;
+        if (const auto known = found_.find(path.native()); known != found_.end()) return known->second;
+        Found found = look_at(path.parent_path());
+        std::error_code closed;  // what we may not see is of no use to us
+        if (found == Found::there && !base::disk_answers(path / "", base::kToWakeUp))
+            found = Found::silent;
+        else if (found == Found::there && !fs::exists(path, closed))
+            found = Found::missing;
+        return found_[path.native()] = found;
+    }
+
+    const std::string from_, to_;
+    std::unordered_map<std::string, Found> found_;
+};
+
+// With another computer or user name the whole home folder has moved, if there was one.
+Move widest_move(const fs::path& from, const fs::path& to) {
     const fs::path before = home_of(from);
-    if (before.empty() || base::is_folder(before)) return {base::path_text(from), base::path_text(to)};
-    return {base::path_text(before), base::path_text(home_of(to))};
-}
-
-base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {
-    const Json before = read_json_or_none(file).value_or(Json());
-    Json now = before;
-    follow(now, from, to);
-    return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
+    return before.has_relative_path() ? Move(before, home_of(to)) : Move(from, to);
 }
 
 // The chosen folders, what is settled in the watched one, as else all that lies there would be new, the sound
 // effects of new recordings, and where a killed run has left unfinished work. False when something couldn't
 // be written.
-bool follow_settings(const std::string& from, const std::string& to) {
+bool follow_settings(Move& move) {
     const Json before = config::load();
     Json settings = before;
-    follow(settings, from, to);
+    move.follow(settings);
     base::Result<> written = settings == before ? base::Result<>() : config::save(settings);
     const fs::path data = config::data_dir();
     for (const fs::path& file :
          {data / "watched.json", data / "queue.json", data / "compressing.json", defaults_file_path()})
-        if (written) written = follow_file(file, from, to);
+        if (written) written = move.follow_file(file);
     for (const fs::path& note : base::entries_of(data / "unfinished"))
-        if (auto place = base::read_file(note).value_or(""); written && place.starts_with(from + '/'))
-            written = base::write_atomic(note, to + place.substr(from.size()));
+        if (auto place = base::read_file(note).value_or(""); written && move.concerns(place))
+            written = base::write_atomic(note, move.followed(place).native());
     if (!written) base::log_warn("настройки не переехали: {}", written.error().text);
     return written.has_value();
 }
 
-bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry,
-                   const std::string& from, const std::string& to, bool& all_written) {
+bool follow_record(const HistoryLock& lock, const Entries& records, const Entry& entry, Move& move,
+                   bool& all_written) {
     const fs::path file = history_dir() / entry.file;
     auto record = read_json_or_none(file);
     if (!record) return false;
     Json moved = *record;
-    follow(moved, from, to);
+    move.follow(moved);
     const std::string key = base::json_string(moved, "key");
     if (key != entry.key && find_entry(records, key)) return false;
     for (const char* member : {"app_md", "saved_md"})
@@ -87,11 +128,29 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     const fs::path anchor = entry.kinds.starts_with("call") ? fs::path(key) : imported_anchor(key);
     base::Result<> written;
     for (std::string_view list : {kExports, kProject})
-        if (written) written = follow_file(companion_path(anchor, list), from, to);
+        if (written) written = move.follow_file(companion_path(anchor, list));
     if (written && moved != *record) written = write_history_file(lock, file, moved);
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
     return written && moved != *record;
+}
+
+// The whole data folder from the place that its note tells. False when something couldn't be written.
+bool follow_from(const HistoryLock& lock, const fs::path& place,
+                 const std::function<void(double)>& progress) {
+    if (progress) progress(0);  // to read all records anew takes a while, too
+    const Entries records = known_records(lock);
+    Move move = widest_move(place, config::data_dir());
+    size_t seen = 0;
+    bool all_written = true;
+    const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
+        if (progress && seen++ % 100 == 0)
+            progress(static_cast<double>(seen) / static_cast<double>(records->size()));
+        return follow_record(lock, records, entry, move, all_written);
+    });
+    all_written &= follow_settings(move);
+    base::log_info("история: данные переехали из {}, записей исправлено: {}", place.native(), count);
+    return all_written;
 }
 
 }  // namespace
@@ -101,25 +160,11 @@ bool data_folder_moved() {
 }
 
 void follow_data_folder(const std::function<void(double)>& progress) {
-    if (!data_folder_moved()) return;
-    const std::string to = base::path_text(config::data_dir());
-    std::string reached = to;
-    if (const std::string place = known_place(); !place.empty()) {
-        HistoryLock lock;
-        const Entries records = known_records(lock);
-        const auto [from, now] = widest_move(place, config::data_dir());
-        size_t seen = 0;
-        bool all_written = true;
-        const auto count = std::ranges::count_if(*records, [&](const Entry& entry) {
-            if (progress && seen++ % 100 == 0)
-                progress(static_cast<double>(seen) / static_cast<double>(records->size()));
-            return follow_record(lock, records, entry, from, now, all_written);
-        });
-        all_written &= follow_settings(from, now);
-        base::log_info("история: данные переехали из {}, записей исправлено: {}", from, count);
-        if (!all_written) reached = place;  // the disk is full, say: the next start does the rest
-    }
-    if (auto written = base::write_atomic(place_file(), reached); !written)
+    const HistoryLock lock;
+    const std::string place = known_place(), now = base::path_text(config::data_dir());
+    // When the disk is full, say, the next start does the rest.
+    if (place == now || (!place.empty() && !follow_from(lock, place, progress))) return;
+    if (auto written = base::write_atomic(place_file(), now); !written)
         base::log_warn("папка данных не записана: {}", written.error().text);
 }
 

@@ -7,6 +7,7 @@
 #include "record_files/remains.h"
 #include "record_files/side_files.h"
 #include "support/full_disk.h"
+#include "support/silent_folder.h"
 #include "support/temp_home.h"
 
 using base::Json;
@@ -397,21 +398,50 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
     EXPECT_EQ(read(home / "a.exports.json"), hers) << "not one of ours";
 }
 
-TEST_F(Records, OfAHomeThatIsStillThereOnlyTheDataFolderHasMoved) {
+TEST_F(Records, OfAHomeThatIsStillThereStaysWhatOnlyItHas) {
+    const fs::path anna = home / "anna", hers = anna / "Library/Application Support/Korvel";
+    // What is there, and where its record then looks for it.
+    for (const char* file : {"anna/only hers/a.wav", "anna/Видео/b.wav", "Видео/b.wav"})
+        write(home / file, "RIFF");
+    write(hers / "Расшифровки/a.md", "текст");
+    std::map<std::string, fs::path> places{{"only hers/a.wav", anna}, {"only hers/deleted.wav", anna},
+                                           {"Видео/b.wav", home},     {"Видео/deleted.wav", home},
+                                           {"nowhere/c.wav", home},   {"silent/d/d.wav", anna},
+                                           {"silent/e/e.wav", anna}};
+    for (const auto& [file, place] : places)
+        upsert({{"key", anna / file}, {"app_md", hers / "Расшифровки/a.md"}});
+    write(data / "config.json", Json({{"recording", {{"dir", anna / "Фильмы"}}}}).dump());
+    write(data / "data-folder.txt", hers.native());
+    const ImpatientClock clock;
+    {
+        const SilentFolder disk(anna / "silent");
+        record_files::follow_data_folder();
+    }
+    EXPECT_EQ(SilentFolder::questions, 1) << "each folder of the disk was waited for";
+    for (const auto& [file, place] : places) {
+        const Json record = record_files::load_transcript((place / file).native()).value_or(Json());
+        EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << file;
+    }
+    EXPECT_EQ(config::get_str(config::load(), "recording.dir"), home / "Фильмы");
+}
+
+TEST_F(Records, FollowOnlyFromAWholeNoteOfTheirPlace) {
     const std::string file = home / "anna/a.wav";
     write(file, "RIFF");
-    const fs::path hers = home / "anna/Library/Application Support/Korvel", none = "./Korvel";
-    for (const fs::path& place : {hers, none}) {  // the second one is that of a program without a home folder
+    const std::pair<fs::path, bool> notes[] = {
+        {"./Korvel", true},  // of a program without a home folder
+        {"/Library/Application Support/Korvel", true},
+        {home / "anna", false},  // cut by a crash of the computer
+        {"", false},             // in a backup from before it
+    };
+    for (const auto& [place, is_whole] : notes) {
+        const fs::path copy = "Расшифровки/a.md";
         write(data / "data-folder.txt", place.native());
-        upsert({{"key", file}, {"app_md", place / "Расшифровки/a.md"}});
+        upsert({{"key", file}, {"app_md", place / copy}});
         record_files::follow_data_folder();
         const Json record = record_files::load_transcript(file).value_or(Json());
-        EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << place;
+        EXPECT_EQ(base::json_string(record, "app_md"), (is_whole ? data : place) / copy) << place;
     }
-    // A note that a crash of the computer has cut, or a backup from before it.
-    write(data / "data-folder.txt", (home / "anna").native());
-    record_files::follow_data_folder();
-    EXPECT_TRUE(record_files::load_transcript(file)) << "its file has not moved";
 }
 
 }  // namespace

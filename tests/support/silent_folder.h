@@ -28,6 +28,7 @@ public:
 
     static inline std::filesystem::path path;
     static inline std::atomic<bool> silent = false;
+    static inline std::atomic<int> questions = 0;  // that had to wait
 };
 
 // Goes on by a tenth of a second with each look at it, and stands when a sleeping disk wakes up.
@@ -48,9 +49,20 @@ private:
     mutable int64_t now_ = 0;
 };
 
+// Only those who ask the silent disk feel the time go by.
+class ImpatientClock : public base::Clock {
+public:
+    ImpatientClock() { base::disk_clock = this; }
+    ~ImpatientClock() override { base::disk_clock = &base::steady_clock(); }
+    int64_t millis() const override { return int64_t{100'000} * SilentFolder::questions; }
+};
+
 // The system's, in this program.
 extern "C" int statvfs(const char* path, struct statvfs* room) noexcept {
-    if (std::string_view(path).starts_with(SilentFolder::path.native())) SilentFolder::silent.wait(true);
+    if (SilentFolder::silent && std::string_view(path).starts_with(SilentFolder::path.native())) {
+        ++SilentFolder::questions;
+        SilentFolder::silent.wait(true);
+    }
     const base::Fd folder(::open(path, O_PATH | O_CLOEXEC));
     return ::fstatvfs(folder.get(), room);
 }
