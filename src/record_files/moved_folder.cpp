@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 
 #include "base/disk.h"
@@ -30,6 +31,11 @@ fs::path home_of(const fs::path& data) {
     return data.parent_path().parent_path().parent_path();
 }
 
+// Its sound lies in the data folder, under a name of its own.
+bool is_call(const Entry& record) {
+    return record.kinds.starts_with("call");
+}
+
 // From one folder to another, whole homes mostly. The old one may still be there: somebody else lives in it,
 // or only a part of it was copied.
 class Move {
@@ -43,7 +49,7 @@ public:
     fs::path followed(const fs::path& path) {
         if (path == from_) return to_;
         const fs::path now = counterpart(path);
-        if (base::lies_in(now, config::data_dir()) || look_at(now) == Found::there) return now;
+        if (base::lies_in(now, config::data_dir()) || is_there(now)) return now;
         return look_at(path) == Found::missing ? followed(path.parent_path()) / path.filename() : path;
     }
 
@@ -61,10 +67,11 @@ public:
         return now == before ? base::Result<>() : base::write_atomic(file, base::json_text(now));
     }
 
+    fs::path counterpart(const fs::path& path) const { return to_ + path.native().substr(from_.size()); }
+    bool is_there(const fs::path& path) { return look_at(path) == Found::there; }
+
 private:
     enum class Found { there, missing, silent };
-
-    fs::path counterpart(const fs::path& path) const { return to_ + path.native().substr(from_.size()); }
 
     // From above: of a disk that doesn't answer only the first folder is waited for.
     Found look_at(const fs::path& path) {
@@ -125,7 +132,8 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
         move_notes(imported_anchor(entry.key), imported_anchor(key));
         move_words(entry.key, key);
     }
-    const fs::path anchor = entry.kinds.starts_with("call") ? fs::path(key) : imported_anchor(key);
+    const bool is_ours = fs::path(key).parent_path() == calls_dir();
+    const fs::path anchor = is_ours ? fs::path(key) : imported_anchor(key);
     base::Result<> written;
     for (std::string_view list : {kExports, kProject})
         if (written) written = move.follow_file(companion_path(anchor, list));
@@ -153,19 +161,62 @@ bool follow_from(const HistoryLock& lock, const fs::path& place,
     return all_written;
 }
 
-}  // namespace
-
-bool data_folder_moved() {
-    return known_place() != base::path_text(config::data_dir());
+// In whose home the path lies when that isn't ours: one beside it, or one that has a data folder.
+std::string other_home(const std::string& path, const std::string& home, const std::string& data) {
+    if (path.starts_with(home + '/')) return "";
+    if (const size_t end = path.find(data + '/'); end != path.npos) return path.substr(0, end);
+    const size_t name = home.rfind('/') + 1;
+    return path.starts_with(home.substr(0, name)) ? path.substr(0, path.find('/', name)) : "";
 }
+
+bool has_bytes_of(const Entry& record, const fs::path& file) {
+    const uint64_t size = base::size_of(file);
+    return record.source == fmt::format("{}:{}", size, digest_of(file, size));
+}
+
+// The data folder that the records speak of when the note doesn't tell: it was put into ours after the
+// program had been started here, as the sound of its calls shows, or the old home has gone only now, and the
+// user's files lie in ours. "" when there is none.
+std::string untold_place(const Entries& records) {
+    const std::string home = home_of(config::data_dir()),
+                      data = config::data_dir().native().substr(home.size());
+    std::map<std::string, Move> moves;
+    std::map<std::string, bool> known;
+    const auto has_gone = [&](const std::string& other) {
+        const auto [gone, is_new] = known.try_emplace(other);
+        if (is_new)
+            gone->second = base::disk_answers(fs::path(other) / "") && base::entries_of(other).empty();
+        return gone->second;
+    };
+    for (const Entry& record : *records) {
+        const std::string other = other_home(record.key, home, data);
+        if (other.empty()) continue;
+        Move& move = moves.try_emplace(other, other, home).first->second;
+        const fs::path now = move.counterpart(record.key);
+        if (move.is_there(now) && (is_call(record) || (has_gone(other) && has_bytes_of(record, now))) &&
+            !find_entry(records, now.native()))
+            return other + data;
+    }
+    return "";
+}
+
+}  // namespace
 
 void follow_data_folder(const std::function<void(double)>& progress) {
     const HistoryLock lock;
-    const std::string place = known_place(), now = base::path_text(config::data_dir());
+    const std::string now = base::path_text(config::data_dir());
+    const auto note = [](const std::string& place) {
+        if (auto written = base::write_atomic(place_file(), place); !written)
+            base::log_warn("папка данных не записана: {}", written.error().text);
+    };
+    std::string place = known_place();
+    if (place == now) {
+        place = untold_place(known_records(lock));
+        if (place.empty()) return;
+        note(place);
+    }
     // When the disk is full, say, the next start does the rest.
-    if (place == now || (!place.empty() && !follow_from(lock, place, progress))) return;
-    if (auto written = base::write_atomic(place_file(), now); !written)
-        base::log_warn("папка данных не записана: {}", written.error().text);
+    if (place.empty() || follow_from(lock, place, progress)) note(now);
 }
 
 }  // namespace record_files

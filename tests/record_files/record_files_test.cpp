@@ -444,4 +444,34 @@ TEST_F(Records, FollowOnlyFromAWholeNoteOfTheirPlace) {
     }
 }
 
+TEST_F(Records, OfAHomeThatHasGoneFollowAlsoWhenTheyComeLater) {
+    record_files::follow_data_folder();  // the program's first start here
+    const fs::path other = home.native() + "-anna", theirs = other / "Видео/a.wav",
+                   ours = home / "Видео/a.wav";
+    write(ours, "RIFF");
+    write(other / "Видео/b.wav", "RIFF");  // somebody lives there
+    upsert({{"key", theirs}, {"source_stamp", "4:1"}, {"source_digest", record_files::digest_of(ours, 4)}});
+    upsert({{"key", other / "Видео/deleted.wav"}});
+    record_files::follow_data_folder();
+    EXPECT_TRUE(record_files::load_transcript(theirs.native()));
+    fs::remove_all(other);
+    write(ours, "FFIR");
+    record_files::follow_data_folder();
+    EXPECT_TRUE(record_files::load_transcript(theirs.native())) << "that is another recording";
+    write(ours, "RIFF");
+    record_files::follow_data_folder();
+    for (const char* file : {"a.wav", "deleted.wav"})
+        EXPECT_TRUE(record_files::load_transcript((home / "Видео" / file).native())) << file;
+    upsert({{"key", theirs}, {"source_stamp", "4:1"}, {"source_digest", record_files::digest_of(ours, 4)}});
+    record_files::follow_data_folder([](double) { ADD_FAILURE() << "at each start, for nothing"; });
+    // A call's sound tells enough.
+    const fs::path call = "Library/Application Support/Korvel/Созвоны/a.wav", elsewhere = other / "anna";
+    write(home / call, "RIFF");
+    write(elsewhere / "b.wav", "RIFF");
+    upsert({{"key", elsewhere / call}, {"kind", "call"}});
+    record_files::follow_data_folder();
+    EXPECT_TRUE(record_files::load_transcript((home / call).native()));
+    fs::remove_all(other);
+}
+
 }  // namespace
