@@ -90,10 +90,11 @@ void note_context_launch() {
 }
 
 void mend_history(std::function<void()> done) {
+    if (!record_files::data_folder_moved()) return done();
     constexpr int kShort = 1000;  // ms
     constexpr const char* kText =
         "Данные приложения лежат на новом месте.\nОбновляю историю — это займёт минуту-другую.";
-    auto part = std::make_shared<std::optional<double>>();  // nothing: no work, or it is done
+    auto part = std::make_shared<std::optional<double>>(0);  // nothing: it is done
     platform::post_after(kShort, [part] {
         if (*part) platform::show_work(kText, **part);
     });

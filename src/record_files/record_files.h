@@ -79,7 +79,8 @@ Result<std::optional<Json>> follow_recording(const Json& record, const std::stri
                                              const Json& changes = Json::object());
 
 // At start, before anybody reads records: on another computer, or under another user name, the data folder
-// and the user's files lie elsewhere than they say.
+// lies elsewhere than they say.
+bool data_folder_moved();
 void follow_data_folder(const std::function<void(double part)>& progress = {});
 
 std::string record_id(std::string_view key);  // "" without a record

@@ -401,16 +401,21 @@ TEST_F(Records, FollowTheDataFolderToAnotherHome) {
 TEST_F(Records, OfAHomeThatIsStillThereStaysWhatOnlyItHas) {
     const fs::path anna = home / "anna", hers = anna / "Library/Application Support/Korvel";
     // What is there, and where its record then looks for it.
-    for (const char* file : {"anna/only hers/a.wav", "anna/Видео/b.wav", "Видео/b.wav"})
+    for (const char* file :
+         {"anna/only hers/a.wav", "anna/Видео/b.wav", "Видео/b.wav", "anna/Видео/REC1.wav"})
         write(home / file, "RIFF");
+    write(home / "Видео/REC1.wav", "another one");
     write(hers / "Расшифровки/a.md", "текст");
-    std::map<std::string, fs::path> places{{"only hers/a.wav", anna}, {"only hers/deleted.wav", anna},
+    std::map<std::string, fs::path> places{{"only hers/a.wav", anna}, {"only hers/deleted.wav", home},
                                            {"Видео/b.wav", home},     {"Видео/deleted.wav", home},
-                                           {"nowhere/c.wav", home},   {"silent/d/d.wav", anna},
-                                           {"silent/e/e.wav", anna}};
+                                           {"Видео/REC1.wav", anna},  {"nowhere/c.wav", home},
+                                           {"silent/d/d.wav", anna},  {"silent/e/e.wav", anna}};
     for (const auto& [file, place] : places)
         upsert({{"key", anna / file}, {"app_md", hers / "Расшифровки/a.md"}});
-    write(data / "config.json", Json({{"recording", {{"dir", anna / "Фильмы"}}}}).dump());
+    write(data / "config.json",
+          Json({{"recording", {{"dir", anna / "Фильмы"}}}, {"watch_folder", anna / "closed"}}).dump());
+    fs::create_directory(anna / "closed");
+    fs::permissions(anna / "closed", fs::perms::owner_read | fs::perms::owner_exec);
     write(data / "data-folder.txt", hers.native());
     const ImpatientClock clock;
     {
@@ -423,6 +428,8 @@ TEST_F(Records, OfAHomeThatIsStillThereStaysWhatOnlyItHas) {
         EXPECT_EQ(base::json_string(record, "app_md"), data / "Расшифровки/a.md") << file;
     }
     EXPECT_EQ(config::get_str(config::load(), "recording.dir"), home / "Фильмы");
+    const bool is_closed = ::getuid() != 0;  // for root nothing is
+    EXPECT_EQ(config::get_str(config::load(), "watch_folder"), (is_closed ? home : anna) / "closed");
 }
 
 TEST_F(Records, FollowOnlyFromAWholeNoteOfTheirPlace) {
@@ -444,34 +451,31 @@ TEST_F(Records, FollowOnlyFromAWholeNoteOfTheirPlace) {
     }
 }
 
-TEST_F(Records, OfAHomeThatHasGoneFollowAlsoWhenTheyComeLater) {
-    record_files::follow_data_folder();  // the program's first start here
-    const fs::path other = home.native() + "-anna", theirs = other / "Видео/a.wav",
-                   ours = home / "Видео/a.wav";
-    write(ours, "RIFF");
-    write(other / "Видео/b.wav", "RIFF");  // somebody lives there
-    upsert({{"key", theirs}, {"source_stamp", "4:1"}, {"source_digest", record_files::digest_of(ours, 4)}});
-    upsert({{"key", other / "Видео/deleted.wav"}});
+TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
     record_files::follow_data_folder();
-    EXPECT_TRUE(record_files::load_transcript(theirs.native()));
-    fs::remove_all(other);
-    write(ours, "FFIR");
+    const std::string file = "/home/anna/a.wav", old_data = "/home/anna/Library/Application Support/Korvel",
+                      copy = old_data + "/b/a.md";
+    upsert({{"key", "/home/anna/Видео/Korvel/1/film.mp4"}, {"compress_only", true}, {"created_at", 1}});
+    const Json old = upsert({{"key", file}, {"file", file}, {"app_md", copy}, {"created_at", 2}});
+    upsert({{"key", home / "a.wav"}, {"created_at", 3}});  // heard anew since
+    write(data / "watched.json", Json({file, std::string(200'000, 'a')}).dump());
+    {
+        const FullDisk disk(100'000);
+        record_files::follow_data_folder([&](double) {
+            EXPECT_EQ(read(data / "data-folder.txt"), old_data)
+                << "after a kill the next start does the rest";
+        });
+    }
     record_files::follow_data_folder();
-    EXPECT_TRUE(record_files::load_transcript(theirs.native())) << "that is another recording";
-    write(ours, "RIFF");
-    record_files::follow_data_folder();
-    for (const char* file : {"a.wav", "deleted.wav"})
-        EXPECT_TRUE(record_files::load_transcript((home / "Видео" / file).native())) << file;
-    upsert({{"key", theirs}, {"source_stamp", "4:1"}, {"source_digest", record_files::digest_of(ours, 4)}});
-    record_files::follow_data_folder([](double) { ADD_FAILURE() << "at each start, for nothing"; });
-    // A call's sound tells enough.
-    const fs::path call = "Library/Application Support/Korvel/Созвоны/a.wav", elsewhere = other / "anna";
-    write(home / call, "RIFF");
-    write(elsewhere / "b.wav", "RIFF");
-    upsert({{"key", elsewhere / call}, {"kind", "call"}});
-    record_files::follow_data_folder();
-    EXPECT_TRUE(record_files::load_transcript((home / call).native()));
-    fs::remove_all(other);
+    EXPECT_EQ(record_files::read_json_or_none(data / "watched.json")->front(), (home / "a.wav").native());
+    const Json record = *record_files::load_transcript(base::json_string(old, "record_id"));
+    EXPECT_EQ(record["key"], file) << "two with one path";
+    EXPECT_EQ(record["app_md"], (data / "b/a.md").native());
+    EXPECT_FALSE(record_files::data_folder_moved()) << "each start would do it again";
+    upsert({{"key", file}, {"app_md", copy}, {"created_at", 0}});
+    EXPECT_TRUE(record_files::data_folder_moved());
+    fs::last_write_time(data / "data-folder.txt", fs::file_time_type::clock::now() - std::chrono::days(100));
+    EXPECT_FALSE(record_files::data_folder_moved()) << "a long history takes a while to look through";
 }
 
 }  // namespace
