@@ -33,7 +33,7 @@ std::string if_whole(const fs::path& place) {
 std::string place_in_records() {
     std::vector<fs::path> files = base::entries_of(history_dir());
     std::erase_if(files, [](const fs::path& file) { return file.native().ends_with("-надиктовка.json"); });
-    std::ranges::sort(files);
+    std::ranges::sort(files, {}, &fs::path::native);
     for (const fs::path& file : files)
         if (const fs::path copy = base::json_string(read_json_or_none(file).value_or(Json()), "app_md");
             !copy.empty())
@@ -48,8 +48,8 @@ std::string known_place() {
     const std::string noted = if_whole(base::read_file(place_file()).value_or(""));
     const bool is_new =
         noted == base::path_text(config::data_dir()) && base::age_of(place_file()) < kToMoveIn;
-    const std::string told = noted.empty() || is_new ? place_in_records() : "";
-    return told.empty() ? noted : told;
+    const fs::path told = noted.empty() || is_new ? place_in_records() : "";
+    return told.empty() || told == config::data_dir() ? noted : told.native();
 }
 
 // From above: of a disk that doesn't answer only the first folder is waited for.
@@ -84,7 +84,8 @@ std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::
     const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
     const fs::path before = home_of(from);
     if (!before.has_relative_path()) return {base::path_text(from), base::path_text(to)};
-    return {base::path_text(before), base::path_text(home_of(to))};
+    const std::string now = base::path_text(home_of(to));
+    return {base::path_text(before), now == "/" ? "" : now};
 }
 
 base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {

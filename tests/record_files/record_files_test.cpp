@@ -453,7 +453,7 @@ TEST_F(Records, FollowOnlyFromAWholeNoteOfTheirPlace) {
 
 TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
     record_files::follow_data_folder();
-    const std::string file = "/home/anna/a.wav", old_data = "/home/anna/Library/Application Support/Korvel",
+    const std::string file = "/home/anna/a.wav", old_data = "/home/anna//Library/Application Support/Korvel",
                       copy = old_data + "/b/a.md";
     upsert({{"key", "/home/anna/Видео/Korvel/1/film.mp4"}, {"compress_only", true}, {"created_at", 1}});
     const Json old = upsert({{"key", file}, {"file", file}, {"app_md", copy}, {"created_at", 2}});
@@ -470,7 +470,7 @@ TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
     EXPECT_EQ(record_files::read_json_or_none(data / "watched.json")->front(), (home / "a.wav").native());
     const Json record = *record_files::load_transcript(base::json_string(old, "record_id"));
     EXPECT_EQ(record["key"], file) << "two with one path";
-    EXPECT_EQ(record["app_md"], (data / "b/a.md").native());
+    EXPECT_EQ(fs::path(record["app_md"]), data / "b/a.md");
     EXPECT_FALSE(record_files::data_folder_moved()) << "each start would do it again";
     upsert({{"key", file}, {"app_md", copy}, {"created_at", 0}});
     EXPECT_TRUE(record_files::data_folder_moved());
