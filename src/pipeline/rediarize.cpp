@@ -168,14 +168,15 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     // The words would get the voices of another recording, or that one's record would lose its corrections.
     const std::string record = record_files::record_id(file);
     if (auto apart = find_own_record(state, file); !apart) return base::pass(apart);
-    if (const std::string now = record_files::record_id(file);
-        !record.empty() && !now.empty() && now != record)
-        return base::fail_text(why_source_is_gone(file));
-    const bool has_record = !record_files::record_id(file).empty();  // else its text couldn't be saved
-    auto recognised = has_record ? known_words(state, file) : nullptr;
+    // Without a record it was deleted, unless its first text couldn't be saved.
+    const bool is_unsaved = record.empty() && state.unsaved.get(file);
+    if (reserved->is_set() || !(is_unsaved || record_files::is_there(record)))
+        return Events(state, file).send("job:cancelled"), false;
+    if (record_files::record_id(file) != record) return base::fail_text(why_source_is_gone(file));
+    auto recognised = is_unsaved ? nullptr : known_words(state, file);
     if (!recognised) {
         reserved.reset();
-        auto queued = regenerate(state, file, true, has_record ? "speakers" : "transcribe");
+        auto queued = regenerate(state, file, true, is_unsaved ? "transcribe" : "speakers");
         if (!queued) return base::pass(queued);
         return true;
     }

@@ -716,6 +716,11 @@ TEST_F(VoicesTest, ASeparationLeavesTheRecordAloneWhoseFileHasThatNameNow) {
     std::filesystem::rename(next, file);
     EXPECT_FALSE(rediarize(state, file, {}));
     EXPECT_EQ(names_of(file), Names{"Олег"});
+
+    write(file, "one that nobody has heard yet");
+    const auto done = rediarize(state, file, {});
+    EXPECT_EQ(done ? "" : done.error().text, kSourceGone);
+    EXPECT_FALSE(state.queue.holds(file)) << "its text would be sent";
 }
 
 TEST_F(VoicesTest, ACopyIsNotHeldUpByTheDiskOfTheRecordingThatHasARecord) {
@@ -1107,7 +1112,9 @@ TEST_F(VoicesTest, TheLastNumberOfSpeakersThatWasToldCounts) {
 TEST_F(VoicesTest, AFirstTextThatWasNotSavedIsSavedWhenItsSpeakersAreToldApartAnew) {
     const std::string file = home / "a.wav";
     std::filesystem::copy(kSpeech, file);
-    state.recognised.put(file, {.words = {{"раз", 0, 1}}, .duration_sec = 4, .voices = {}});
+    EXPECT_FALSE(*rediarize(state, file, 2)) << "its record was deleted just now";
+    EXPECT_EQ(event("job:cancelled")["key"], file);
+    state.unsaved.put(file, {});
     EXPECT_TRUE(*rediarize(state, file, 2));
     EXPECT_NE(event("job:done"), Json());
 }
