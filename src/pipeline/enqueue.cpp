@@ -263,7 +263,7 @@ base::Result<> enqueue_paths(AppState& state, const std::vector<std::string>& pa
             any_held = true;
         } else {
             jobs.push_back(std::move(job));
-            continue;  // it stays in the list
+            if (!state.queue.holds(file)) continue;  // it stays in the list
         }
         state.unfinished.drop_outside(file);
     }

@@ -1065,6 +1065,8 @@ TEST_F(VoicesTest, ASeparationCanBeStopped) {
     state.recognised.put(file, {.words = {{"раз", 1, 2}}, .duration_sec = 60, .voices = {}});
     ASSERT_TRUE(rediarize(state, file, {}));
     EXPECT_EQ(event("job:stage")["stage"], "speakers");
+    EXPECT_FALSE(enqueue_paths(state, {file}));
+    EXPECT_FALSE(state.unfinished.find_outside(file)) << "the next start would hear it again";
     EXPECT_EQ(cancel_job(state, file), "active");
     EXPECT_EQ(event("job:cancelled")["key"], file);
     EXPECT_FALSE(state.queue.holds(file));
