@@ -366,12 +366,16 @@ base::Result<bool> regenerate(AppState& state, const std::string& key, bool repl
                               const std::string& usual_action) {
     auto held = state.held.take(key);
     const std::string file = present_file(key);
-    if (file != key) {  // the record goes on under that path
+    const bool has_moved = file != key;  // the record goes on under that path
+    if (has_moved)
         if (auto found = find_own_record(state, file); !found) return base::pass(found);
-        if (!record_files::record_id(key).empty()) return base::fail_text(why_source_is_gone(key));
-        Events(state, key).send("job:gone");  // the page may have a row in work there
+    const bool is_gone = !is_media(file) || (has_moved && !record_files::record_id(key).empty());
+    if (is_gone || has_moved) state.unfinished.drop_outside(key);  // else each start would ask again
+    if (is_gone) {
+        state.unfinished.save(state.queue);
+        return base::fail_text(why_source_is_gone(key));
     }
-    if (!is_media(file)) return base::fail_text(why_source_is_gone(file));
+    if (has_moved) Events(state, key).send("job:gone");  // the page may have a row in work there
     QueuedJob job{.path = file,
                   .action = usual_action,
                   .batch = {},

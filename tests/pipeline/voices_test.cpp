@@ -876,6 +876,26 @@ TEST_F(VoicesTest, AFileThatWentWhileTheProgramWasAwayIsToldToTheNextPage) {
     EXPECT_EQ(queue_snapshot(state)["held"][0]["key"], gone);
 }
 
+TEST_F(VoicesTest, AQuestionWhoseFileIsGoneWhenItIsAnsweredIsNotAskedAgain) {
+    for (const bool has_copy : {false, true}) {
+        const std::string copy = home / "a_compressed.wav", file = record("a.wav", {"Анна"}, {});
+        write(copy, "smaller");
+        if (has_copy) {
+            ASSERT_TRUE(record_files::modify_history_entry(file, [&](Json& stored) {
+                stored.update({{"compressed", copy}, {"compressed_bytes", 7}, {"twin", mark_of(copy, 7)}});
+                return true;
+            }));
+        }
+        state.unfinished.add_outside({.path = file, .action = "transcribe", .batch = {}, .may_replace = "-"});
+        hold(state, file, {"transcribe", ""});
+        std::filesystem::remove(file);
+        const std::ofstream copying(copy, std::ios::app);  // its job waits for that
+        EXPECT_EQ(regenerate(state, file, true).has_value(), has_copy);
+        EXPECT_FALSE(read(data / "queue.json").contains(file));
+        cancel_job(state, copy);
+    }
+}
+
 TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
     {
