@@ -114,7 +114,7 @@ test('a run that fails stands beside a good record until it is put away', () => 
   const failure = page.getByRole('alert').getByText('На диске не осталось места');
   await failure.waitFor();
   await page.getByRole('button', { name: 'Слушать', exact: true }).waitFor();
-  assert.deepEqual(await page.evaluate(() => [app.historyRowVM(app.activeJob()).statusLabel, app.activeJob().transcript[0].text]), ['Готово', 'раз']);
+  assert.deepEqual(await page.evaluate(() => [app.historyRowVM(app.activeJob()).statusLabel, app.activeJob().transcript[0].text]), ['Ошибка', 'раз']);
   await page.evaluate(() => app.updateLineText(app.activeJob().id, 0, 'правка'));
   await saved(page);
   await page.getByRole('button', { name: 'Скрыть' }).click();

@@ -53,6 +53,21 @@ test('a dictation can be renamed, and stands with its new time then', () => with
   await page.waitForFunction(() => document.activeElement.textContent === 'Согласие');
 }));
 
+test('a batch tells of the runs that failed, also over good records', () => withPage({
+  history_page: { ...HISTORY, items: ['1', '2', '3'].map((name) => ({ ...RECORD, key: `/m/${name}`, file: `/m/${name}`, title: name, batch: 7 })) },
+}, async (page) => {
+  await page.evaluate(() => {
+    app.goHistory();
+    for (const key of ['/m/1', '/m/3']) {
+      fake.emit('job:start', { key });
+      fake.emit('job:error', { key, message: 'сжатие не удалось' });
+    }
+  });
+  await page.getByText('1 готово, 2 с ошибкой').waitFor();
+  await page.getByRole('button', { name: '3 файла' }).click();
+  assert.deepEqual(await page.locator('.inset .st').allTextContents().then((all) => all.map((text) => text === 'Ошибка')), [true, false, true]);
+}));
+
 test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {
   await page.evaluate(async () => {
     app.setState({ screen: 'history' });

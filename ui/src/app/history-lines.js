@@ -1,5 +1,5 @@
 // What a line of the record list shows, and its menu.
-import { isFinishing, isRunning, touchedAt, waitsForModels } from '../backend/rows.js';
+import { hasFailed, isFinishing, isRunning, touchedAt, waitsForModels } from '../backend/rows.js';
 import { basename, fmtTime, joined, mmss0, plural } from '../format.js';
 import { programLook } from '../styles.js';
 
@@ -59,7 +59,7 @@ export const historyLines = {
     const isCall = row.kind === 'call';
     const finishes = isFinishing(this.state, row);
     const isRecording = isCall && row.status === 'recording' && !finishes;
-    const isError = row.status === 'error';
+    const isError = hasFailed(row);  // also over a good record
     const isProcessing = isRunning(row);
     const isVideoPending = isCall && !isRecording && !isProcessing && !!row.videoPending;
     const { phase, pct } = jobPhase(row);
