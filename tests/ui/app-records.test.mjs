@@ -119,7 +119,18 @@ test('a run that fails stands beside a good record until it is put away', () => 
   await saved(page);
   await page.getByRole('button', { name: 'Скрыть' }).click();
   await failure.waitFor({ state: 'detached' });
-  assert.equal(await page.evaluate(() => app.activeJob().transcript[0].text), 'правка');
+  assert.deepEqual(await page.evaluate(() => [app.historyRowVM(app.activeJob()).statusLabel, app.activeJob().transcript[0].text]), ['Готово', 'правка']);
+
+  // What is to begin by itself isn't called off by a button that only hides.
+  await page.evaluate(() => {
+    fake.emit('job:start', { key: '/m/a.mp4' });
+    fake.emit('job:error', { key: '/m/a.mp4', message: 'нет связи', code: 'components' });
+  });
+  await page.getByText('Файл ждёт модели').waitFor();
+  assert.equal(await page.getByRole('button', { name: 'Скрыть' }).count(), 0);
+  await page.getByRole('button', { name: 'Отменить' }).click();
+  await page.getByText('Файл ждёт модели').waitFor({ state: 'detached' });
+  assert.deepEqual(await page.evaluate(() => fake.named('cancel_job')), [{ file: '/m/a.mp4' }]);
 
   // The record of another file stands further down than the list has come.
   await page.evaluate((record) => {

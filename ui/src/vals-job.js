@@ -258,6 +258,7 @@ function failVals(app, job) {
       text: `${capFirst(error)}. Когда модели скачаются, расшифровка начнётся сама.`,
       mainLabel: 'Повторить',
       onMain: app.retryActiveJob,
+      hideLabel: 'Отменить',
     };
   }
   const link = isLink(job);

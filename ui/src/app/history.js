@@ -167,7 +167,7 @@ export const history = {
     this.setState((state) => this.removeJobState(state, key));
   },
 
-  /** Its record stays as it is. What waits for a model would be tried again at the next start. */
+  /** Its record stays as it is. What waits for a model is called off: the button says so. */
   hideFailure(row) {
     if (waitsForModels(row)) this.backend.cancelJob(row.file);
     this.backend.dropJob(row.id);

@@ -115,10 +115,10 @@ const reportButton = (app, cls) => html`<button type="button" class=${cls}
   onClick=${app.toggleBugModal}>Сообщить о проблеме</button>`;
 
 /** The record stays as it was, so the message stands beside its player until it is put away. */
-export const failBar = (app, { title, text, mainLabel, onMain, onHide }) => html`<footer class="work">${
+export const failBar = (app, { title, text, mainLabel, onMain, onHide, hideLabel = 'Скрыть' }) => html`<footer class="work">${
   iconBox(Icon('i-alert', 20, 2.4), { tone: 'bad' })}${words(title, text, 'alert')}
   ${reportButton(app, 'btn sm quiet')}
-  ${onHide && btn('Скрыть', onHide, { kind: 'sm' })}${btn(mainLabel, onMain, { kind: 'sm primary' })}</footer>`;
+  ${onHide && btn(hideLabel, onHide, { kind: 'sm' })}${btn(mainLabel, onMain, { kind: 'sm primary' })}</footer>`;
 
 export const failPage = (app, { title, text, mainLabel, onMain }) => html`<div class="say">${
   iconBox(Icon('i-alert', 26, 2.4), { tone: 'bad' })}<h2 class="say-h">${title}</h2><p class="lead why">${nbsp(text)}</p>
