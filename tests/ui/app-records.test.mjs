@@ -189,6 +189,43 @@ test('a record that is deleted does not come back with its next run', () => with
   assert.deepEqual(await page.evaluate(() => fake.named('cancel_job').map(({ file }) => file)), ['/m/a.mp4', '/m/a.mp4']);
 }));
 
+test('lines are rebuilt once the edits are written, unless the record is deleted meanwhile', () => withPage({}, async (page) => {
+  await openRecord(page);
+  const rebuild = (isDeleted) => page.evaluate(async (deleted) => {
+    fake.replies.rediarize = { fails: 'файла нет' };
+    fake.replies.update_history = new Promise((done) => { window.written = done; });
+    const { id } = app.activeJob();
+    app.updateLineText(id, 0, `правка ${deleted}`, 0);
+    await app.stateApplied();
+    const rebuilt = app.rebuildLines(id);
+    await app.stateApplied();
+    if (deleted) await app.deleteRecord(app.activeJob(), false);
+    const early = fake.named('rediarize').length;
+    window.written(null);
+    await rebuilt;
+    await app.stateApplied();
+    return [early, fake.named('rediarize').length, app.state.jobs.length, app.state.toasts.map(({ text }) => text)];
+  }, isDeleted);
+  assert.deepEqual(await rebuild(false), [0, 1, 1, ['файла нет']]);
+
+  const told = (event) => page.evaluate(async (name) => {  // before the answer
+    app.setState({ toasts: [] });
+    fake.replies.rediarize = new Promise((done) => { window.answer = done; });
+    const rebuilt = app.backend.rediarize(app.activeJob());
+    await app.stateApplied();
+    if (name) fake.emit(name, { key: '/m/a.mp4', message: 'один голос' });
+    window.answer(false);
+    await rebuilt;
+    await app.stateApplied();
+    return app.state.toasts.map(({ text }) => text);
+  }, event);
+  assert.deepEqual(await told(''), ['Переопределяю спикеров…']);
+  assert.deepEqual(await told('job:cancelled'), ['Задача отменена']);
+  assert.deepEqual(await told('job:error'), []);  // its own screen says why
+
+  assert.deepEqual((await rebuild(true)).slice(1, 3), [4, 0]);
+}));
+
 test('who deletes a record is told what stays', () => withPage({}, async (page) => {
   for (const [row, said] of [
     [{}, / удалится\. Исходник и сжатое видео останутся на месте\.$/],

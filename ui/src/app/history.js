@@ -173,10 +173,12 @@ export const history = {
     this.backend.dropJob(row.id);
   },
 
-  /** An explicit new run may replace the text; what was typed so far is written first. */
+  /** An explicit new run may replace the text; what was typed so far is written first. Nothing when the record is deleted meanwhile. */
   async releaseEdits(row) {
     await this.flushHistoryEdits(row.id).catch(() => {});
     this.updateJob(row.id, { edited: false });
+    await this.stateApplied();
+    return this.findJob(recordId(row));
   },
 
   /** Another number of voices was chosen when the text was there already. */
@@ -200,17 +202,15 @@ export const history = {
 
   async redoActiveJob() {
     const row = this.activeJob();
-    if (!row) return;
-    await this.releaseEdits(row);
-    await this.backend.regenerate(row);
+    const now = row && await this.releaseEdits(row);
+    if (now) await this.backend.regenerate(now);
   },
 
   async redoActiveJobWithModel(model) {
     const row = this.activeJob();
     this.closeAnchored();
-    if (!row) return;
-    await this.releaseEdits(row);
-    await this.backend.regenerateWithModel(row, model);
+    const now = row && await this.releaseEdits(row);
+    if (now) await this.backend.regenerateWithModel(now, model);
   },
 
   regenerateSpeakers(e) {
@@ -231,9 +231,8 @@ export const history = {
 
   async rebuildLines(id) {
     const row = this.findJob(id);
-    if (!row) return;
-    await this.releaseEdits(row);
-    await this.backend.rediarize(this.findJob(id) || row);
+    const now = row && await this.releaseEdits(row);
+    if (now) await this.backend.rediarize(now);
   },
 
   showInFolder() {

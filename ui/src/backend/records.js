@@ -238,17 +238,19 @@ export const recordMethods = {
       onCancel: answer((file) => this.cancelJob(file)),
     };
   },
-  rediarize(row) {
+  async rediarize(row) {
     // What was said into one microphone is heard anew; of a file the words were kept, or got lost.
     const why = row.kind === 'call' ? 'Чтобы различить голоса, запись распознаётся заново'
       : 'Данные распознавания не сохранились — запускаю полную переобработку';
-    const { id, run } = row;
+    const { id, record, run } = row;
     this.upsertJob(id, '', { status: 'queued', mode: 'speakers' }, 'queued');  // the recording's disk may take half a minute to wake up
-    this.app.addToast('Переопределяю спикеров…');
-    return this.loudly('rediarize', { file: row.file, numSpeakers: row.numSpeakers || 0 }, {
-      done: (fullRun) => fullRun && this.app.addToast(why),
-      failed: () => this.app.changeRow(id, ({ record }) => rowOf(record, run)),  // another one may have been at work
+    const isFullRun = await this.loudly('rediarize', { file: row.file, numSpeakers: row.numSpeakers || 0 }, {
+      failed: () => this.app.changeRow(id, ({ record: now }) => rowOf(now, run)),  // another one may have been at work
     });
+    await this.app.stateApplied();
+    const now = this.app.findJob(id);
+    const isOn = now && (isRunning(now) || now.record !== record);  // else it has failed, or was called off while the disk woke up
+    if (isFullRun !== undefined && isOn) this.app.addToast(isFullRun ? why : 'Переопределяю спикеров…');
   },
   async regenerateWithModel(row, repo) {
     try {
