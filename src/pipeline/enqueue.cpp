@@ -287,6 +287,7 @@ void resume_jobs_at_start(AppState& state) {
                   "добавьте его снова"});
         } else {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
+            if (job.chosen.speakers) state.told_speakers.put(job.path, *job.chosen.speakers);
             job.source = "resume";
             if (!base::disk_answers(job.path) || !is_disk_there(job.path) || is_unplugged(job))
                 state.queue.set_aside(fs::path(job.path).parent_path(), Awaits::disk,
@@ -299,7 +300,6 @@ void resume_jobs_at_start(AppState& state) {
                 continue;
             }
             state.unfinished.drop_outside(job.path);
-            if (job.chosen.speakers) state.told_speakers.put(job.path, *job.chosen.speakers);
         }
     }
     state.unfinished.save(state.queue);
@@ -359,7 +359,7 @@ void choose_speakers(AppState& state, const std::string& key, int count) {
         return true;
     });
     if (!record) base::log_warn("число голосов не записано: {}", record.error().text);
-    if (!record || !*record) state.told_speakers.put(key, count);
+    state.told_speakers.put(key, count);
 }
 
 base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,

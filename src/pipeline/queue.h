@@ -44,6 +44,9 @@ struct QueuedJob {
     bool is_arriving = false;      // given just now, and not looked at yet
     uint64_t number = 0;           // given by the queue, as is this:
     Awaits awaits = Awaits::turn;
+
+    // The watched folder's list doesn't tell how many speakers the user has chosen.
+    bool is_listed() const { return is_kept || (action && chosen.speakers); }
 };
 
 // The files that wait and the one that is worked on. From any thread; waits for no disk.

@@ -44,6 +44,7 @@ base::Result<base::Json> save(AppState& state, const std::string& file, Relabell
         store::update_saved_transcript(file, std::nullopt, found.lines, found.names, count.value_or(0),
                                        has_given_names ? store::Author::user : store::Author::program);
     if (!stored) return base::pass(stored);
+    state.told_speakers.take(file);  // the record tells it now
     remember_speaker_embeddings(state, file, std::move(found.centroids));
     refresh_copies(state, *stored);
     return base::Json{{"duration_sec", base::json_number(found.duration_sec)},

@@ -66,7 +66,7 @@ void UnfinishedJobs::write_locked(std::vector<QueuedJob> queued) {
     if (shell::EXITING) return;
     std::vector<QueuedJob>& outside = outside_locked();
     for (const QueuedJob& job : queued) drop(outside, job.path);
-    std::erase_if(queued, [](const QueuedJob& job) { return !job.is_kept; });
+    std::erase_if(queued, [](const QueuedJob& job) { return !job.is_listed(); });
     queued.insert(queued.end(), outside.begin(), outside.end());
     base::Json list = base::Json::array();
     for (const QueuedJob& job : queued) list.push_back(to_json(job));

@@ -48,7 +48,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
         return true;
     }
     if (const auto dropped = installed ? std::nullopt : state.queue.drop(job)) {
-        if (dropped->is_kept) state.unfinished.add_outside(*dropped);
+        if (dropped->is_listed()) state.unfinished.add_outside(*dropped);
         state.ends.put(job.path, JobEnd::lacks_models);
         events.send("job:error", {{"message", installed.error().text}, {"code", "components"}});
     }

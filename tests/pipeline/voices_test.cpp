@@ -1075,6 +1075,25 @@ TEST_F(VoicesTest, TheNumberOfSpeakersThatWasToldForAFailedRunCountsForTheNext) 
     cancel_job(state, file);
 }
 
+TEST_F(VoicesTest, TheNumberOfSpeakersThatWasToldForAFileOfTheWatchedFolderOutlivesARestart) {
+    write(data / "config.json", R"({"switches": {"diarization": false}})");
+    const std::string file = home / "a.wav";
+    std::filesystem::copy(kSpeech, file);
+    std::string untold, told;
+    {
+        const std::ofstream copying(file, std::ios::app);  // it waits for that
+        enqueue_job(state, file, "transcribe", "watch");
+        untold = read(data / "queue.json");
+        choose_speakers(state, file, 2);
+        told = read(data / "queue.json");
+    }
+    EXPECT_FALSE(untold.contains(file)) << "the folder has a list of its own";
+    ASSERT_NE(event("job:done"), Json());
+    start_with(told);
+    EXPECT_EQ(base::json_int(event("job:queued"), "num_speakers"), 2);
+    ASSERT_NE(event("job:done"), Json());
+}
+
 TEST_F(VoicesTest, ASeparationCanBeStopped) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna});
     const std::string path = ::getenv("PATH");
