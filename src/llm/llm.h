@@ -31,6 +31,7 @@ const AiProvider& provider(std::string_view id);  // the first one for an unknow
 std::string normalize_base_url(std::string_view address);  // without white space around and "/" at the end
 std::string server_root(std::string_view address);         // also without "/v1" at the end
 bool is_local_url(std::string_view address);               // names this computer
+base::Result<> check_address(std::string_view address);    // whether anybody could be asked there
 std::string url_host(std::string_view address);            // with its port, without login; "?" without "://"
 std::string server_of(std::string_view address);           // "https://host:port"; "" when it can't be read
 

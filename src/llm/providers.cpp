@@ -52,6 +52,11 @@ bool is_local_url(std::string_view address) {
     return url && base::is_loopback(*url);
 }
 
+base::Result<> check_address(std::string_view address) {
+    if (address.starts_with("http://") || address.starts_with("https://")) return {};
+    return base::fail("Адрес должен начинаться с http:// или https://");
+}
+
 std::string server_of(std::string_view address) {
     auto url = base::parse_url(address);
     if (!url || url->host.empty()) return {};

@@ -83,8 +83,7 @@ Result<llm::AiEndpoint> resolve_endpoint(const Json& settings, std::string_view 
     endpoint.base_url = gateway ? row.fixed_base : chosen_address(settings, row, address);
     if (endpoint.base_url.empty()) return base::fail("Не задан адрес сервера");
     if (endpoint.local_server) endpoint.base_url = llm::server_root(endpoint.base_url) + "/v1";
-    if (!endpoint.base_url.starts_with("http://") && !endpoint.base_url.starts_with("https://"))
-        return base::fail("Адрес должен начинаться с http:// или https://");
+    if (auto usable = llm::check_address(endpoint.base_url); !usable) return base::pass(usable);
 
     if (!endpoint.local_server) endpoint.key = provider_key(settings, row.id, address);
     const bool is_stored = !key_marker(settings, row, address).empty();

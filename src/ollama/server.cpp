@@ -105,6 +105,7 @@ bool is_installed() {
 }
 
 Result<> ensure_running(std::string_view address, const base::CancelFlag& cancel) {
+    if (auto usable = llm::check_address(address); !usable) return usable;
     if (!llm::is_local_url(address))
         return base::fail("Ollama на {} не отвечает — проверьте, что она там запущена",
                           llm::url_host(address));

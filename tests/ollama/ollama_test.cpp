@@ -128,6 +128,7 @@ TEST_F(Server, IsStartedOnceForAllWhoAskAndListensWhereItIsLookedFor) {
     EXPECT_EQ(ollama::base_url(), server.host);
     EXPECT_THAT(ollama::ensure_running("http://10.0.0.1:5").error().text,
                 HasSubstr("Ollama на 10.0.0.1:5 не отвечает"));
+    EXPECT_THAT(ollama::ensure_running("127.0.0.1:5").error().text, HasSubstr("http://"));
 
     const std::string search = std::getenv("PATH");
     ::setenv("PATH", (home / "bin").c_str(), 1);

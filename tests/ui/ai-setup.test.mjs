@@ -24,6 +24,7 @@ test('the machine and the local servers are described as they are', () => {
   const studio = (aiModelsFor, aiModels) => lmStudioLine({ aiModels, aiModelsFor }, 'lmstudio').text;
   assert.match(studio('polza', ['a']), /^В LM Studio: вкладка Developer/);
   assert.equal(studio('lmstudio', ['a', 'b']), 'LM Studio на месте, загружено моделей: 2');
+  assert.equal(lmStudioLine({ aiModels: [], aiModelsFor: 'lmstudio', aiModelsError: 'Адрес не такой' }, 'lmstudio').text, 'Адрес не такой');
   const items = [{ id: 'a', fits: true, download_label: '2,3 ГБ' }, { id: 'b', fits: true, installed: true }, { id: 'c', download_label: '9 ГБ' }];
   assert.deepEqual(localModelRows({ ai: AI, ollamaCatalog: { items, others: [{ id: 'own' }] } }).map(({ id, size, installed }) => [id, size, installed]),
     [['a', '2,3 ГБ', false], ['b', 'уже стоит', true], ['c', 'памяти впритык', false], ['own', undefined, true]]);

@@ -169,6 +169,7 @@ export const INITIAL_STATE = {
   aiLastRunOpen: false,
   aiModels: [],
   aiModelsFor: '',
+  aiModelsError: '',  // why there are none
   aiModelsLoading: false,
   aiModelFilter: '',
   ollamaCatalog: null,

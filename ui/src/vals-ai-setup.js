@@ -48,7 +48,7 @@ export function lmStudioLine(state, provider) {
   if (state.aiModelsLoading) return { text: 'Стучусь в LM Studio…', busy: true };
   if (state.aiModelsFor !== provider) return { text: 'В LM Studio: вкладка Developer → Start Server. Потом нажмите «Проверить»' };
   return found ? { tone: 'ok', text: `LM Studio на месте, загружено моделей: ${found}` }
-    : { tone: 'warn', text: 'Сервер не ответил или в нём не загружена ни одна модель' };
+    : { tone: 'warn', text: state.aiModelsError || 'Сервер не ответил или в нём не загружена ни одна модель' };
 }
 
 // ---- in the cloud --------------------------------------------------------------------------

@@ -1,6 +1,6 @@
 // The models that a service offers, and those marked for the chat's list.
 import { asList } from '../common.js';
-import { plural } from '../format.js';
+import { errorText, plural } from '../format.js';
 import { aiReady, markedOf, runsHere } from '../language-models.js';
 import { PICKED_MAX } from '../vals-settings.js';
 
@@ -48,9 +48,12 @@ export const aiModels = {
     const asked = {};
     this._modelsAsked = asked;
     this.setState({ aiModelsLoading: true });
-    const models = asList(await this.backend.aiListModels(provider, this.aiBaseForRequest(provider)).catch(() => null));
+    let aiModelsError = '';
+    const reply = await this.backend.aiListModels(provider, this.aiBaseForRequest(provider))
+      .catch((error) => { aiModelsError = errorText(error, 240); });
+    const models = asList(reply);
     if (this._modelsAsked !== asked) return;  // another service's list is on its way
-    this.setState({ aiModels: models, aiModelsFor: provider, aiModelsLoading: false });
+    this.setState({ aiModels: models, aiModelsError, aiModelsFor: provider, aiModelsLoading: false });
     this.autoPickModels(provider, models);
   },
 

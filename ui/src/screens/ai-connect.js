@@ -110,9 +110,9 @@ function keyField(app, { aiKeySaved, aiKeyFieldValue, aiCanSaveKey }) {
 }
 
 function cloudModels(app, { model: chosen, models, onbCloudModelsMore }, openSettings) {
-  const { aiModelsLoading, onbCloudModelPop } = app.state;
+  const { aiModelsError, aiModelsLoading, onbCloudModelPop } = app.state;
   const options = () => html`${models.map((model) => pickOption({ label: model, on: model === chosen, onClick: () => app.onbPickCloudModel(model) }))}
-    ${!models.length && html`<p class="note none">${aiModelsLoading ? 'Загружаю список…' : 'Список пуст — проверьте ключ'}</p>`}
+    ${!models.length && html`<p class="note none">${aiModelsLoading ? 'Загружаю список…' : aiModelsError || 'Список пуст — проверьте ключ'}</p>`}
     ${onbCloudModelsMore > 0 && html`<button type="button" role="option" aria-selected="false" class="opt small" onClick=${openSettings}>${
       Icon('i-gear', 14)}Ещё ${onbCloudModelsMore} — в настройках</button>`}`;
   return html`${caption('Модель')}${pickField(app, {

@@ -5,6 +5,7 @@ import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
 import { isOpen } from '../parts.js';
+import { note } from './parts.js';
 
 const FILTER_FROM = 12;
 const MAX_ROWS = 200;
@@ -100,7 +101,7 @@ function modelList(app, provider) {
 
 /** The field "Модель" of the local server or of the cloud service being edited. */
 export function modelField(app, provider) {
-  const { ai, aiModelsFor, aiModels, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
+  const { ai, aiModelsFor, aiModels, aiModelsError, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
   const kind = `aiModel:${provider}`;
   const open = isOpen(app, kind);
   const asked = aiModelsFor === provider && !aiModelsLoading;
@@ -109,7 +110,7 @@ export function modelField(app, provider) {
     return html`<div class="path">${input({
       label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
       onCommit: () => app.commitAiModel(provider),
-    })}</div>${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
+    })}</div>${asked && note(aiModelsError, { tone: 'warn', under: true })}${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
       linkBtn('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
   const label = chosen || 'Не выбрана';

@@ -173,11 +173,11 @@ function ollamaBlock(app) {
 // ---- other local servers -------------------------------------------------------------------
 
 function localModels(app, id) {
-  const { ai, aiModelsFor, aiModelsLoading } = app.state;
+  const { ai, aiModelsFor, aiModelsError, aiModelsLoading } = app.state;
   const models = modelNames(app.state, id);
   if (!models.length) {
     return note(aiModelsFor === id && !aiModelsLoading
-      ? 'Список пуст: в LM Studio не загружена ни одна модель или сервер не запущен.'
+      ? aiModelsError || 'Список пуст: в LM Studio не загружена ни одна модель или сервер не запущен.'
       : 'Нажмите «Проверить» — покажем, что загружено в сервисе.');
   }
   const chosen = modelOf(ai, id);
