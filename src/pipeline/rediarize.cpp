@@ -177,6 +177,7 @@ base::Result<bool> rediarize(AppState& state, const std::string& file, std::opti
     auto recognised = is_unsaved ? nullptr : known_words(state, file);
     if (!recognised) {
         reserved.reset();
+        state.held.take(file);  // whether its text may go, and be sent anew, is another question
         auto queued = regenerate(state, file, true, is_unsaved ? "transcribe" : "speakers");
         if (!queued) return base::pass(queued);
         return true;

@@ -896,6 +896,14 @@ TEST_F(VoicesTest, AQuestionWhoseFileIsGoneWhenItIsAnsweredIsNotAskedAgain) {
     }
 }
 
+TEST_F(VoicesTest, ASeparationAnswersNoQuestionThatWaitsBehindIt) {
+    const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
+    hold(state, file, {"transcribe", ""});
+    EXPECT_TRUE(*rediarize(state, file, {}));
+    EXPECT_EQ(event("job:queued")["mode"], "speakers") << "the text would be sent";
+    ASSERT_NE(event("job:error"), Json());
+}
+
 TEST_F(VoicesTest, CorrectionsThatTheDiskRefusedAreNotReplacedWithoutAQuestion) {
     const std::string file = record("a.wav", {"Анна"}, {kAnna}, {{"created_at", base::unix_seconds() + 60}});
     {
