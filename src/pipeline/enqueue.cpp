@@ -343,7 +343,10 @@ std::string cancel_job(AppState& state, const std::string& key) {
     }
     if (state.links.cancel(key)) return "active";
     auto tell = [&] { Events(state, key).send("job:cancel-requested"); };
-    return state.queue.cancel_running(key, tell) ? "active" : "";
+    if (state.queue.cancel_running(key, tell)) return "active";
+    if (const auto end = state.ends.get(key); end && *end == JobEnd::lacks_models)
+        state.ends.put(key, JobEnd::called_off);  // the watched folder would begin it when they come
+    return "";
 }
 
 void choose_speakers(AppState& state, const std::string& key, int count) {

@@ -302,15 +302,19 @@ private:
         // One that has grown during its job waits for the job's end.
         if (state_.queue.holds(file) || state_.held.contains(file)) return true;
         if (!work.queued && !is_complete(file, work)) return true;
-        if (const auto end = state_.ends.take(file)) {
-            if (*end == JobEnd::called_off || *end == JobEnd::deleted) return false;
-            if (work.queued && (*end == JobEnd::done || *end == JobEnd::failed)) return false;
+        if (const auto end = state_.ends.get(file)) {
             work.lacks_models = *end == JobEnd::lacks_models;
+            if (!work.lacks_models) state_.ends.take(file);  // else it may still be called off
+            if (*end == JobEnd::called_off || *end == JobEnd::deleted) return false;
+            // The queue may have gone on with it from the last run.
+            work.queued |= settled_.find(file).stamp == Settled::kBegun + stamp_text(work.stamp);
+            if (work.queued && (*end == JobEnd::done || *end == JobEnd::failed)) return false;
         }
         if (work.queued && !may_try_again(work, settings)) return true;
         if (needs_no_job(file, work)) return false;
         work.queued = true;
         work.lacks_models = false;
+        state_.ends.take(file);
         work.again_at = 0;
         enqueue_job(state_, file, action_for(settings), work.source);
         return true;

@@ -8,7 +8,8 @@ import { extname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { until } from './korvel.mjs';
+import { startHosts } from './hosts.mjs';
+import { NOTES_SEEN, until } from './korvel.mjs';
 import { SETTINGS, correct, grow, sounds, start } from './media-files.mjs';
 
 /** What the log says in place of a file's path. */
@@ -225,6 +226,35 @@ test('the watched folder tries again what it could not finish, and asks again wh
   for (const key of [file, later]) await next.event('job:done', (payload) => payload.key === key);
   assert.equal((await next.event('job:held')).payload.key, corrected);
   assert.ok(!next.log().split('старт Korvel').at(-1).includes(inLog(broken)));
+});
+
+test('the watched folder leaves alone what failed as the queue went on with it, and what was called off while it waited for a model', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  await app.stop();
+
+  // The list of the queue has it since its number of speakers was chosen.
+  const broken = join(folder, 'broken.mp3');
+  writeFileSync(broken, 'no sound at all');
+  const { size, mtimeNs } = statSync(broken, { bigint: true });
+  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), files: { 'broken.mp3': `+${size}:${mtimeNs}` } }));
+  app.write('queue.json', JSON.stringify([{ path: broken, action: 'transcribe', speakers: 2 }]));
+  app.write('config.json', JSON.stringify({ ...app.settings(), ui: { notes_seen: NOTES_SEEN, start_minimized: false } }));
+  const next = await start(t, { home: app.home, page: true, env: await startHosts(t, {}) });
+  await next.event('job:error');
+  await settled(next, 'broken.mp3');
+
+  renameSync(next.path('models'), next.path('away'));
+  const file = next.media('B.wav');
+  assert.equal((await next.event('job:error')).payload.code, 'components');
+  await next.call('cancel_job', { file });
+  rmSync(next.path('models'), { recursive: true, force: true });
+  renameSync(next.path('away'), next.path('models'));
+  const later = next.media('later.wav', 'B.wav');
+  await next.event('job:done', ({ key }) => key === later);
+  assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name), ['broken.mp3', 'B.wav', 'later.wav']);
 });
 
 test("a link that another person lays to the user's own files is not watched", { skip: process.getuid() !== 0 && 'only root can' }, async (t) => {
