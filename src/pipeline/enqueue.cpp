@@ -362,7 +362,10 @@ void choose_speakers(AppState& state, const std::string& key, int count) {
         return true;
     });
     if (!record) base::log_warn("число голосов не записано: {}", record.error().text);
-    state.told_speakers.put(key, count);
+    if (record && *record)
+        state.told_speakers.take(key);  // the record tells it now
+    else
+        state.told_speakers.put(key, count);
 }
 
 base::Result<bool> regenerate(AppState& state, const std::string& key, bool replace,

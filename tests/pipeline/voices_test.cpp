@@ -1081,6 +1081,11 @@ TEST_F(VoicesTest, TheNumberOfSpeakersThatWasToldForAFailedRunCountsForTheNext) 
     EXPECT_TRUE(*regenerate(state, file, false));
     EXPECT_EQ(told(), 0) << "who calls it off begins anew";
     cancel_job(state, file);
+
+    choose_speakers(state, file, 2);
+    record("a.wav", {"Анна"}, {});
+    choose_speakers(state, file, 3);
+    EXPECT_FALSE(state.told_speakers.get(file)) << "it would outlive the record, which tells it now";
 }
 
 TEST_F(VoicesTest, TheNumberOfSpeakersThatWasToldForAFileOfTheWatchedFolderOutlivesARestart) {
