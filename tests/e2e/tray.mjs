@@ -13,19 +13,18 @@ function readMenu(app) {
   const call = (dest, path, method, ...args) => execFileSync('gdbus',
     ['call', '--session', '--timeout', LIMIT_SEC, '--dest', dest, '--object-path', path, '--method', method, '--', ...args], { encoding: 'utf8', stdio: 'pipe' });
   const ask = (method, ...args) => call('org.freedesktop.DBus', '/', `org.freedesktop.DBus.${method}`, ...args);
-  const isOurs = (name) => {
-    try {
-      return ask('GetConnectionUnixProcessID', name).includes(`uint32 ${app.child.pid},`);
-    } catch { return false; }  // the one who asked for the names has gone already
-  };
-  const name = ask('ListNames').match(/:[\d.]+/g).find(isOurs);
-  if (!name) return { texts: [] };
-  const menu = (method, ...args) =>
+  const menu = (name, method, ...args) =>
     call(name, '/org/ayatana/NotificationItem/app_korvel_Korvel/Menu', `com.canonical.dbusmenu.${method}`, ...args);
-  let layout = '';
-  try {
-    layout = menu('GetLayout', '0', '-1', '[]');
-  } catch { /* no items: a program that is starting isn't on the bus with its menu yet */ }
-  const items = new Map([...layout.matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
-  return { texts: [...items.keys()], choose: (text) => menu('Event', items.get(text), 'clicked', '<0>', '0') };
+  const layoutOf = (name) => {
+    try {
+      const isOurs = ask('GetConnectionUnixProcessID', name).includes(`uint32 ${app.child.pid},`);
+      return isOurs ? menu(name, 'GetLayout', '0', '-1', '[]') : '';
+    } catch { return ''; }  // the one who asked for the names has gone already, or a program that is starting has no menu yet
+  };
+  // The program may have more than one connection: it keeps the desktop awake by another, which has no menu.
+  for (const name of ask('ListNames').match(/:[\d.]+/g)) {
+    const items = new Map([...layoutOf(name).matchAll(/\((\d+), {'label': <'(.*?)'>/g)].map(([, id, text]) => [text, id]));
+    if (items.size) return { texts: [...items.keys()], choose: (text) => menu(name, 'Event', items.get(text), 'clicked', '<0>', '0') };
+  }
+  return { texts: [] };
 }
