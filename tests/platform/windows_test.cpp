@@ -340,6 +340,38 @@ TEST_F(Windows, PanelsStayInFrontAndLeaveTheFocusAlone) {
     }
 }
 
+TEST_F(Windows, PanelsComeUpUnderOpenMenus) {
+    open(options("main"));
+    WindowOptions panel = options("call");
+    panel.kind = WindowKind::panel;
+    open(panel);
+    GtkWidget* menu = gtk_window_new(GTK_WINDOW_POPUP);
+    gtk_window_set_type_hint(GTK_WINDOW(menu), GDK_WINDOW_TYPE_HINT_POPUP_MENU);
+    gtk_widget_show(menu);
+    native::XServer server;
+    const auto number = [](void* window) {
+        return static_cast<xcb_window_t>(gdk_x11_window_get_xid(gtk_widget_get_window(GTK_WIDGET(window))));
+    };
+    const std::map<xcb_window_t, std::string> names{
+        {server.top_of(number(native::find_window("main")->window)), "main"},
+        {number(native::find_window("call")->window), "call"},
+        {number(menu), "menu"}};
+    const auto raised = [&] {
+        gdk_window_lower(gtk_widget_get_window(GTK_WIDGET(native::find_window("call")->window)));
+        DesktopSession::settle();
+        raise_window("call");
+        DesktopSession::settle();
+        std::vector<std::string> order;
+        for (xcb_window_t window : server.top_windows())
+            if (auto name = names.find(window); name != names.end()) order.push_back(name->second);
+        return order;
+    };
+    EXPECT_THAT(raised(), ElementsAre("main", "call", "menu"));
+    gtk_widget_hide(menu);
+    EXPECT_THAT(raised(), ElementsAre("main", "menu", "call"));
+    gtk_widget_destroy(menu);
+}
+
 TEST_F(Windows, APanelComesBackToWhereItIsPut) {
     WindowOptions panel = options("call");
     panel.kind = WindowKind::panel;

@@ -143,24 +143,47 @@ bool overlap(const Window& one, const Window& other) {
     return gdk_rectangle_intersect(&a, &b, nullptr);
 }
 
-// No window manager lifts its windows over a plain panel, which would hide the buttons of one that takes the
-// keyboard: it goes right under that one instead. False when there is none in its place.
-bool tuck_under_key_panel(const Window& window) {
-    if (window.options.kind != WindowKind::panel || !GDK_IS_X11_WINDOW(surface(window))) return false;
-    for (const Window* other : native::all_windows()) {
-        if (other->options.kind != WindowKind::key_panel || !window_visible(other->options.label) ||
-            !overlap(window, *other))
-            continue;
-        native::XServer server;
-        const auto number = static_cast<xcb_window_t>(window_number(other->options.label));
-        if (!server.works() || !server.is_shown(number)) continue;
-        const uint32_t place[] = {server.top_of(number), XCB_STACK_MODE_BELOW};
-        const auto asked = xcb_configure_window_checked(
-            server.get(), static_cast<xcb_window_t>(window_number(window.options.label)),
-            XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, place);
-        return !native::Answer<xcb_generic_error_t>(xcb_request_check(server.get(), asked));
-    }
-    return false;
+xcb_window_t number_of(const Window& window) {
+    return static_cast<xcb_window_t>(window_number(window.options.label));
+}
+
+// Of those in the panel's place; 0: none.
+xcb_window_t key_panel_at(native::XServer& server, const Window& panel) {
+    for (const Window* other : native::all_windows())
+        if (other->options.kind == WindowKind::key_panel && window_visible(other->options.label) &&
+            overlap(panel, *other) && server.is_shown(number_of(*other)))
+            return server.top_of(number_of(*other));
+    return 0;
+}
+
+// Any program's: who has just opened a menu wants to see all of it.
+xcb_window_t menu_above(native::XServer& server, const Window& panel) {
+    constexpr const char* kMenus[] = {"POPUP_MENU", "DROPDOWN_MENU", "MENU", "COMBO", "TOOLTIP"};
+    const auto is_menu = [&](xcb_window_t window) {
+        const std::vector<uint32_t> types = server.numbers(window, "_NET_WM_WINDOW_TYPE");
+        return std::ranges::any_of(kMenus, [&](const std::string& menu) {
+            return std::ranges::count(types, server.atom("_NET_WM_WINDOW_TYPE_" + menu)) > 0;
+        });
+    };
+    const std::vector<xcb_window_t> all = server.top_windows();
+    const auto menu = std::find_if(std::ranges::find(all, number_of(panel)), all.end(),
+                                   [&](auto window) { return server.is_shown(window) && is_menu(window); });
+    return menu == all.end() ? 0 : *menu;
+}
+
+// No window manager lifts anything over a plain panel, which would hide menus and the buttons of a panel that
+// takes the keyboard: it goes right under them instead. False when there are none.
+bool tuck_under(const Window& panel) {
+    if (panel.options.kind != WindowKind::panel || !GDK_IS_X11_WINDOW(surface(panel))) return false;
+    static auto* server = new native::XServer;
+    if (!server->works()) return false;
+    xcb_window_t other = key_panel_at(*server, panel);
+    if (!other) other = menu_above(*server, panel);
+    if (!other) return false;
+    const uint32_t place[] = {other, XCB_STACK_MODE_BELOW};
+    const auto asked = xcb_configure_window_checked(
+        server->get(), number_of(panel), XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, place);
+    return !native::Answer<xcb_generic_error_t>(xcb_request_check(server->get(), asked));
 }
 
 }  // namespace
@@ -294,7 +317,7 @@ void raise_window(const std::string& label) {
     if (!window || !surface(*window)) return;
     // Over the lock screen anybody could read what is being said.
     if (native::screen_is_locked()) return gdk_window_lower(surface(*window));
-    if (!tuck_under_key_panel(*window)) gdk_window_raise(surface(*window));
+    if (!tuck_under(*window)) gdk_window_raise(surface(*window));
 }
 
 void request_close(const std::string& label) {
