@@ -215,7 +215,11 @@ AppState::AppState(Emit emit_event)
 }
 
 diar::VoiceBase& SavedVoices::base(const Lock&) {
-    if (!loaded_) loaded_ = diar::load_voice_base(config::data_dir() / "speakers.json");
+    const fs::path file = config::data_dir() / "speakers.json";
+    // The user may have put a backup back since: what is saved next must not take its voices away.
+    const auto now = base::file_stamp(file);
+    if (!loaded_ || now != stamp_) loaded_ = diar::load_voice_base(file);
+    stamp_ = now;
     return *loaded_;
 }
 

@@ -108,11 +108,12 @@ class SavedVoices {
 public:
     using Lock = std::unique_lock<std::mutex>;  // never held together with the history lock
     Lock lock() { return Lock(mutex_); }
-    diar::VoiceBase& base(const Lock&);  // read from the disk when first needed
+    diar::VoiceBase& base(const Lock&);  // as they are on the disk
 
 private:
     std::mutex mutex_;
     std::optional<diar::VoiceBase> loaded_;
+    std::optional<base::FileStamp> stamp_;  // of its file
 };
 
 // A recording of a call or the screen whose sound may be transcribed like any other file.

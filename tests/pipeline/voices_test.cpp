@@ -146,6 +146,16 @@ TEST_F(VoicesTest, AMistakenNameLeavesNoTraceInTheSavedVoices) {
     EXPECT_EQ(names_of(c), Names{"Анна"});
 }
 
+TEST_F(VoicesTest, ABackupThatIsPutBackMeanwhileKeepsItsVoices) {
+    const std::string a = record("a.wav", {"Спикер 1"}, {kAnna}), b = record("b.wav", {"Спикер 1"}, {kOleg});
+    name(a, 0, "Анна");
+    const std::string backup = read(data / "speakers.json");
+    ASSERT_TRUE(delete_saved_speaker(state, "Анна"));
+    write(data / "speakers.json", backup);
+    name(b, 0, "Олег");
+    EXPECT_EQ(saved(), "Анна 1, Олег 1");
+}
+
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
     const std::string a = record("a.wav", {"Анна", "Олег"}, {}, {{"created_at", 3}, {"updated_at", 5}});
     known_voices().speakers = {{"Анна", kAnna, 1}};
