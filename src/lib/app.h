@@ -44,6 +44,7 @@ struct App {
     commands::State state;
     commands::Dispatcher dispatcher;
     std::atomic<bool> is_set_up = false;
+    std::filesystem::path next_program = base::own_program();  // which a restart begins
 };
 
 void join_features(App& app);

@@ -81,7 +81,7 @@ void wind_down_and_quit(App& app) {
 void wind_down_and_restart(App& app) {
     if (!begin_end(app)) return;
     wind_down(app);
-    platform::restart(restart_arguments(app.arguments));
+    platform::restart(app.next_program, restart_arguments(app.arguments));
 }
 
 void open_files(App& app, const std::vector<std::string>& urls) {

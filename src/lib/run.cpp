@@ -32,6 +32,7 @@
 #include "platform/windows.h"
 #include "shell/shell.h"
 #include "shell/window_state.h"
+#include "updater/release.h"
 #include "vst_host/vst_host.h"
 
 namespace lib {
@@ -78,17 +79,20 @@ void log_uncaught_exceptions() {
     });
 }
 
-// Whoever has built or installed a newer version and opens the program means that one. What is half typed in
-// an open window may be saved nowhere yet.
+// Whoever has built or installed a newer version and opens the program means that one, wherever it lies. What
+// is half typed in an open window may be saved nowhere yet.
 bool begins_newer_version(App& app, const platform::Launch& launch) {
     std::error_code error;
-    if (!platform::is_replaced() || !base::fs::exists(base::own_program(), error) || !app.is_set_up ||
+    const bool is_newer = updater::is_newer(launch.version, platform::kVersion);
+    const base::fs::path program = is_newer ? launch.program : base::own_program();
+    if (!(is_newer || platform::is_replaced()) || !base::fs::exists(program, error) || !app.is_set_up ||
         launch.arguments.size() > 1 || shell::main_window_exists() || app.calls.hooks.about_to_film() ||
         app.calls.is_active() || !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
         models::installation_runs() || ollama::is_pulling() || !app.jobs.links.fetched().empty() ||
         !updater::busy_reason(commands::running_work(app.state)).empty())
         return false;
     base::log_info("запущена новая версия — перехожу на неё");
+    app.next_program = program;
     app.close.request_close(ui_close::CloseReason::Restart);
     return true;
 }

@@ -20,7 +20,7 @@ base::Result<> install_and_restart(App& app, const updater::Update& update) {
     if (!installed) return installed;
     if (!shell::main_window_exists()) (void)base::write_atomic(tray_marker(), "");
     platform::refuse_launches();
-    platform::restart(restart_arguments(app.arguments));
+    platform::restart(base::own_program(), restart_arguments(app.arguments));
     return {};
 }
 

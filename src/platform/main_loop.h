@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <vector>
@@ -26,8 +27,9 @@ void post_after(int milliseconds, std::function<void()> work);
 // still run later: it must own its data.
 bool run_on_main_sync(std::function<void()> work);
 
-void exit_now(int code);                           // from any thread
-void restart(std::vector<std::string> arguments);  // leaves the loop, then this executable starts anew
+void exit_now(int code);                     // from any thread
+void restart(std::filesystem::path program,  // leaves the loop, then that one begins in our place
+             std::vector<std::string> arguments);
 
 // For whoever receives launches (see instance.h): tells RunEvents on the main thread. From any thread.
 void report_opened(std::vector<std::string> urls);

@@ -105,10 +105,10 @@ test('who starts a newer version gets it unless the old one has its window open,
     await app.pressClose();
     await until(async () => !(await app.windows()).includes('main'), 'the window to go');
   };
-  await until(() => launches[1].errors.includes('прежняя версия'), 'the terminal to tell');
+  await until(() => launches[1].errors.includes('прежний Korvel'), 'the terminal to tell');
   await closeWindow();
   await launch();  // a model is still on its way
-  await until(() => launches[2].errors.includes('прежняя версия'), 'the terminal to tell');
+  await until(() => launches[2].errors.includes('прежний Korvel'), 'the terminal to tell');
   await until(async () => (await app.windows()).includes('main'), 'the window to come back');
   letModelCome();
   await app.event('models:done');
@@ -119,6 +119,22 @@ test('who starts a newer version gets it unless the old one has its window open,
   await app.connect();
   await until(async () => (await app.windows()).includes('main'), 'its window');
   assert.deepEqual([launches[0].errors, launches[3].errors], ['', '']);
+});
+
+test('a newer version that lies elsewhere takes over, too', async (t) => {
+  const home = newHome(t);
+  const app = await Korvel.start(t, { home, settings: { watch_folder: home }, env: { KORVEL_RESOURCES: join(ROOT, 'resources') } });
+  const newer = VERSION.replace(/^\d/, '9');
+  app.program = join(home, 'korvel');
+  writeFileSync(app.program, readFileSync(PROGRAM, 'latin1').replaceAll(`${VERSION}\0`, `${newer}\0`), { encoding: 'latin1', mode: 0o755 });
+  const first = app.launch();
+  assert.equal(await first.exit, 0);
+  await until(() => first.errors.includes('прежний Korvel'), 'the terminal to tell');
+  await app.event('models:done');  // the first start wants one, and there is no internet
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  assert.equal(await app.launch().exit, 0);
+  await app.logged(`старт Korvel v${newer}`);
 });
 
 test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {

@@ -54,7 +54,7 @@ TEST_F(MainLoop, RestartsWithNewArguments) {
     auto body = [] {
         run({.ready =
                  [] {
-                     restart({"--gtest_filter=Nothing", "--gtest_fail_fast"});
+                     restart(base::own_program(), {"--gtest_filter=Nothing", "--gtest_fail_fast"});
                  },
              .exit = [] { std::fputs("left", stderr); }});
     };

@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "base/time.h"
+#include "platform/identity.h"
 
 namespace platform {
 
@@ -64,6 +65,11 @@ std::optional<pid_t> own_peer(int client) {
     return peer.pid;
 }
 
+std::string program_of(const std::string& process) {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/" + process + "/exe", error);
+}
+
 std::string read_all(int client) {
     std::string bytes;
     char block[4096];
@@ -84,6 +90,8 @@ void serve(int socket, const std::function<bool(Launch)>& handler) {
         if (!message || !message->is_object()) continue;
         Launch launch;
         launch.folder = base::json_string(*message, "folder");
+        launch.program = base::json_string(*message, "program");
+        launch.version = base::json_string(*message, "version");
         for (const auto& argument : base::json_member(*message, "arguments"))
             if (argument.is_string()) launch.arguments.push_back(argument.get<std::string>());
         bool stays = true;
@@ -100,16 +108,20 @@ bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
     if (!running) return false;
     timeval limit{.tv_sec = 10, .tv_usec = 0};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    std::string message =
-        base::json_text(base::Json{{"arguments", launch.arguments}, {"folder", launch.folder.native()}});
+    std::string message = base::json_text(base::Json{{"arguments", launch.arguments},
+                                                     {"folder", launch.folder.native()},
+                                                     {"program", base::own_program().native()},
+                                                     {"version", kVersion}});
     ::send(socket.get(), message.data(), message.size(), MSG_NOSIGNAL);  // the instance may be ending
     ::shutdown(socket.get(), SHUT_WR);
     char answer[2];
     ssize_t count = ::read(socket.get(), answer, sizeof answer);
-    if (count == 2 && std::string_view(answer, 2) == kStays && is_replaced(std::to_string(*running)))
+    const std::string opened = program_of(std::to_string(*running));
+    if (count == 2 && std::string_view(answer, 2) == kStays && !opened.empty() &&
+        opened != program_of("self"))
         fmt::print(stderr,
-                   "Открылась прежняя версия: Korvel ещё работал. Чтобы перейти на новую, выйдите из него и "
-                   "запустите его снова.\n");
+                   "Открылся прежний Korvel: он ещё работал. Чтобы перейти на запущенный сейчас, выйдите из "
+                   "прежнего и запустите этот снова.\n");
     return count == 2 || (count < 0 && errno == EAGAIN);  // busy, but it has got the launch
 }
 
@@ -152,9 +164,9 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     return true;
 }
 
-bool is_replaced(const std::string& process) {
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/" + process + "/exe", error).native().ends_with(" (deleted)");
+bool is_replaced() {
+    // The link no longer tells the place: linkers rename the old file, then delete it.
+    return program_of("self").ends_with(" (deleted)");
 }
 
 void refuse_launches() {

@@ -37,7 +37,8 @@ struct Loop {
     RunEvents events;
     bool ended = false;
     int code = 0;
-    std::optional<std::vector<std::string>> restart;
+    std::string next_program;  // that begins in our place; "" when none does
+    std::vector<std::string> next_arguments;
 };
 
 Loop& state() {
@@ -111,10 +112,9 @@ void end_children() {
     }
 }
 
-void start_anew(const std::vector<std::string>& arguments) {
+void begin_next(std::string program, const std::vector<std::string>& arguments) {
     release_instance();
     end_children();
-    std::string program = base::own_program().native();
     std::vector<char*> list{program.data()};
     for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
     list.push_back(nullptr);
@@ -153,7 +153,7 @@ int run_main_loop(RunEvents events) {
     if (loop.events.exit) base::run_guarded("main", loop.events.exit);
     native::remove_media_links();
     native::let_session_end();
-    if (loop.restart) start_anew(*loop.restart);
+    if (!loop.next_program.empty()) begin_next(loop.next_program, loop.next_arguments);
     return loop.code;
 }
 
@@ -196,9 +196,10 @@ void exit_now(int code) {
     post([code] { leave_loop(code); });
 }
 
-void restart(std::vector<std::string> arguments) {
-    post([arguments = std::move(arguments)]() mutable {
-        state().restart = std::move(arguments);
+void restart(std::filesystem::path program, std::vector<std::string> arguments) {
+    post([program = std::move(program), arguments = std::move(arguments)]() mutable {
+        state().next_program = program.native();
+        state().next_arguments = std::move(arguments);
         leave_loop(0);
     });
 }
