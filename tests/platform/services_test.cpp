@@ -52,6 +52,13 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     EXPECT_EQ(seen[0].folder, "/tmp");
     lock.unlock();
 
+    // A backup brings other files, also in the folder's place.
+    const fs::path away = folder.parent_path() / "away";
+    fs::rename(folder, away);
+    EXPECT_FALSE(platform::claim_instance(folder, {}, remember));
+    fs::remove_all(folder);
+    fs::rename(away, folder);
+
     // A launch while the program ends waits for its place.
     for (int taken : {EWOULDBLOCK, EACCES}) {
         lock_error = taken;
@@ -65,8 +72,9 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     platform::release_instance();
 
     // On a disk that holds no sockets, and on one that can't lock either.
+    fs::remove(folder / "instance.sock");
     fs::create_directory(folder / "instance.sock");
-    for (size_t launches : {2, 3}) {
+    for (size_t launches : {3, 4}) {
         ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
         EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "Звонок.mp4"}, "/tmp"}, remember));
         lock.lock();

@@ -36,11 +36,13 @@ Claim& claim() {
     return *instance;
 }
 
-// Some disks and network drives hold no sockets: then it lies among our temporary files.
+// Outside the data folder if possible: a backup may be put in its place while we run, and some disks hold no
+// sockets.
 std::vector<std::filesystem::path> socket_files(const std::filesystem::path& data_folder) {
     std::vector<std::filesystem::path> files{data_folder / "instance.sock"};
-    if (auto folder = base::user_temp_dir())
-        files.push_back(*folder / fmt::format("{:016x}.sock", base::siphash13(data_folder.native())));
+    if (auto folder = base::user_memory_dir())
+        files.insert(files.begin(),
+                     *folder / fmt::format("{:016x}.sock", base::siphash13(data_folder.native())));
     return files;
 }
 
@@ -127,14 +129,17 @@ bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
 
 void listen_for_launches(Claim& ours, const std::filesystem::path& data_folder,
                          std::function<bool(Launch)> handler) {
-    for (const auto& file : socket_files(data_folder)) {
-        ::unlink(file.c_str());
+    const auto files = socket_files(data_folder);
+    for (const auto& file : files) ::unlink(file.c_str());
+    for (const auto& file : files) {
         ours.socket = socket_at(file, ::bind);
         ours.socket_file = file;
         if (ours.socket) break;
     }
     if (!ours.socket || ::listen(ours.socket.get(), 8) != 0) return;
     ::chmod(ours.socket_file.c_str(), 0600);
+    std::error_code is_there;
+    std::filesystem::create_symlink(ours.socket_file, files.back(), is_there);  // earlier versions look there
     (void)base::spawn_detached("kv-instance", [socket = ours.socket.get(), handler = std::move(handler)] {
         serve(socket, handler);
     });
@@ -149,10 +154,10 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     if (!lock) return true;  // no data folder: start-up tells the user about that itself
     // An instance that is starting doesn't listen yet, one that is ending no longer: its place is free soon.
     // Some network drives can't lock at all: there only an answer tells of another one.
-    for (int64_t end = base::steady_millis() + kPatienceMs; ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0;) {
-        const bool is_taken = errno == EWOULDBLOCK || errno == EACCES;  // the latter on Windows shares
+    for (int64_t end = base::steady_millis() + kPatienceMs;;) {
         if (hand_over(data_folder, launch)) return false;
-        if (!is_taken) break;
+        if (::flock(lock.get(), LOCK_EX | LOCK_NB) == 0) break;
+        if (errno != EWOULDBLOCK && errno != EACCES) break;  // the latter on Windows shares
         if (base::steady_millis() > end) return false;
         base::sleep_ms(50);
     }
