@@ -347,6 +347,7 @@ TEST_F(Windows, PanelsComeUpUnderOpenMenus) {
     open(panel);
     GtkWidget* menu = gtk_window_new(GTK_WINDOW_POPUP);
     gtk_window_set_type_hint(GTK_WINDOW(menu), GDK_WINDOW_TYPE_HINT_POPUP_MENU);
+    gtk_window_move(GTK_WINDOW(menu), 150, 150);
     gtk_widget_show(menu);
     native::XServer server;
     const auto number = [](void* window) {
@@ -366,6 +367,11 @@ TEST_F(Windows, PanelsComeUpUnderOpenMenus) {
             if (auto name = names.find(window); name != names.end()) order.push_back(name->second);
         return order;
     };
+    EXPECT_THAT(raised(), ElementsAre("main", "call", "menu"));
+    gtk_window_move(GTK_WINDOW(menu), 1000, 800);  // somewhere else, as forgotten ones lie
+    EXPECT_THAT(raised(), ElementsAre("main", "menu", "call"));
+    gtk_window_move(GTK_WINDOW(menu), 150, 150);
+    gdk_window_raise(gtk_widget_get_window(menu));
     EXPECT_THAT(raised(), ElementsAre("main", "call", "menu"));
     gtk_widget_hide(menu);
     EXPECT_THAT(raised(), ElementsAre("main", "menu", "call"));

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <ranges>
 #include <utility>
 
 #include "base/log.h"
@@ -156,7 +157,8 @@ xcb_window_t key_panel_at(native::XServer& server, const Window& panel) {
     return 0;
 }
 
-// Any program's: who has just opened a menu wants to see all of it.
+// Any program's: who has just opened a menu wants to see all of it. Some keep tiny or forgotten ones: only
+// those count that lie on top in the panel's place. 0: none.
 xcb_window_t menu_above(native::XServer& server, const Window& panel) {
     constexpr const char* kMenus[] = {"POPUP_MENU", "DROPDOWN_MENU", "MENU", "COMBO", "TOOLTIP"};
     const auto is_menu = [&](xcb_window_t window) {
@@ -165,10 +167,16 @@ xcb_window_t menu_above(native::XServer& server, const Window& panel) {
             return std::ranges::count(types, server.atom("_NET_WM_WINDOW_TYPE_" + menu)) > 0;
         });
     };
-    const std::vector<xcb_window_t> all = server.top_windows();
-    const auto menu = std::find_if(std::ranges::find(all, number_of(panel)), all.end(),
-                                   [&](auto window) { return server.is_shown(window) && is_menu(window); });
-    return menu == all.end() ? 0 : *menu;
+    const native::Box place = server.box_of(number_of(panel)).value_or(native::Box());
+    xcb_window_t lowest = 0;
+    for (xcb_window_t window : server.top_windows() | std::views::reverse) {
+        if (!server.is_shown(window) ||
+            native::common(place, server.box_of(window).value_or(native::Box())).is_empty())
+            continue;
+        if (!is_menu(window)) break;  // the panel itself at last
+        lowest = window;
+    }
+    return lowest;
 }
 
 // No window manager lifts anything over a plain panel, which would hide menus and the buttons of a panel that
