@@ -216,9 +216,12 @@ AppState::AppState(Emit emit_event)
 
 diar::VoiceBase& SavedVoices::base(const Lock&) {
     const fs::path file = config::data_dir() / "speakers.json";
-    // The user may have put a backup back since: what is saved next must not take its voices away.
+    // The user may have put a backup back since: what is saved next must not take its voices away. While that
+    // goes on, the file may be missing, or half of it.
     const auto now = base::file_stamp(file);
-    if (!loaded_ || now != stamp_) loaded_ = diar::load_voice_base(file);
+    if (loaded_ && (!now || now == stamp_)) return *loaded_;
+    auto read = diar::load_voice_base(file);
+    if (!loaded_ || !read.db.embedder.empty()) loaded_ = std::move(read);
     stamp_ = now;
     return *loaded_;
 }

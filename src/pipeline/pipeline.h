@@ -108,7 +108,7 @@ class SavedVoices {
 public:
     using Lock = std::unique_lock<std::mutex>;  // never held together with the history lock
     Lock lock() { return Lock(mutex_); }
-    diar::VoiceBase& base(const Lock&);  // as they are on the disk
+    diar::VoiceBase& base(const Lock&);  // as the disk has them
 
 private:
     std::mutex mutex_;

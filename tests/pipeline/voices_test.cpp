@@ -154,6 +154,14 @@ TEST_F(VoicesTest, ABackupThatIsPutBackMeanwhileKeepsItsVoices) {
     write(data / "speakers.json", backup);
     name(b, 0, "Олег");
     EXPECT_EQ(saved(), "Анна 1, Олег 1");
+
+    // Until all of it is there, what was known counts.
+    write(data / "speakers.json", backup.substr(0, backup.size() / 2));
+    name(b, 0, "Вера");
+    EXPECT_EQ(saved(), "Анна 1, Вера 1");
+    std::filesystem::remove(data / "speakers.json");
+    name(b, 0, "Олег");
+    EXPECT_EQ(saved(), "Анна 1, Олег 1");
 }
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
