@@ -20,7 +20,7 @@ struct Launch {
 // instance runs: it has got this launch. Who has started another copy and gets the one that ran already reads
 // so in the terminal. Waits for one that is ending to take its place.
 bool claim_instance(const std::filesystem::path& data_folder, const Launch& launch,
-                    std::function<bool(Launch)> handler);
+                    const std::function<bool(Launch)>& handler);
 bool is_replaced();       // this program's file, by a newer version, say
 void refuse_launches();   // this instance is ending: whoever is launched from now on waits and takes over
 void release_instance();  // before a restart

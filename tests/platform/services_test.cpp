@@ -52,12 +52,16 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     EXPECT_EQ(seen[0].folder, "/tmp");
     lock.unlock();
 
-    // A backup brings other files, also in the folder's place.
+    // A backup brings other files, also in the folder's place; the system clears temporary ones.
     const fs::path away = folder.parent_path() / "away";
     fs::rename(folder, away);
     EXPECT_FALSE(platform::claim_instance(folder, {}, remember));
     fs::remove_all(folder);
     fs::rename(away, folder);
+    const fs::path other =
+        *base::user_temp_dir() / fmt::format("{:016x}.sock", base::siphash13(folder.native()));
+    EXPECT_TRUE(fs::remove(other));
+    EXPECT_FALSE(platform::claim_instance(folder, {}, remember));
 
     // A launch while the program ends waits for its place.
     for (int taken : {EWOULDBLOCK, EACCES}) {
@@ -72,9 +76,8 @@ TEST(Instance, SecondLaunchHandsItsArgumentsOver) {
     platform::release_instance();
 
     // On a disk that holds no sockets, and on one that can't lock either.
-    fs::remove(folder / "instance.sock");
     fs::create_directory(folder / "instance.sock");
-    for (size_t launches : {3, 4}) {
+    for (size_t launches : {4, 5}) {
         ASSERT_TRUE(platform::claim_instance(folder, {}, remember));
         EXPECT_FALSE(platform::claim_instance(folder, {{"korvel", "Звонок.mp4"}, "/tmp"}, remember));
         lock.lock();

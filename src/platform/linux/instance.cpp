@@ -7,6 +7,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <map>
 #include <mutex>
 
 #include "base/files.h"
@@ -27,8 +28,8 @@ constexpr int64_t kPatienceMs = 200'000;  // longer than the end of a program wi
 
 struct Claim {
     std::mutex mutex;
-    base::Fd lock, socket;
-    std::filesystem::path socket_file;
+    base::Fd lock;
+    std::map<std::filesystem::path, base::Fd> sockets;
 };
 
 Claim& claim() {
@@ -36,13 +37,12 @@ Claim& claim() {
     return *instance;
 }
 
-// Outside the data folder if possible: a backup may be put in its place while we run, and some disks hold no
-// sockets.
+// We listen at both. A backup may be put in the data folder's place while we run, and some disks and network
+// drives hold no sockets; the system clears old temporary files.
 std::vector<std::filesystem::path> socket_files(const std::filesystem::path& data_folder) {
     std::vector<std::filesystem::path> files{data_folder / "instance.sock"};
-    if (auto folder = base::user_memory_dir())
-        files.insert(files.begin(),
-                     *folder / fmt::format("{:016x}.sock", base::siphash13(data_folder.native())));
+    if (auto folder = base::user_temp_dir())
+        files.push_back(*folder / fmt::format("{:016x}.sock", base::siphash13(data_folder.native())));
     return files;
 }
 
@@ -128,27 +128,22 @@ bool hand_over(const std::filesystem::path& data_folder, const Launch& launch) {
 }
 
 void listen_for_launches(Claim& ours, const std::filesystem::path& data_folder,
-                         std::function<bool(Launch)> handler) {
-    const auto files = socket_files(data_folder);
-    for (const auto& file : files) ::unlink(file.c_str());
-    for (const auto& file : files) {
-        ours.socket = socket_at(file, ::bind);
-        ours.socket_file = file;
-        if (ours.socket) break;
+                         const std::function<bool(Launch)>& handler) {
+    for (const auto& file : socket_files(data_folder)) {
+        ::unlink(file.c_str());
+        base::Fd socket = socket_at(file, ::bind);
+        if (!socket || ::listen(socket.get(), 8) != 0) continue;
+        ::chmod(file.c_str(), 0600);
+        (void)base::spawn_detached("kv-instance",
+                                   [socket = socket.get(), handler] { serve(socket, handler); });
+        ours.sockets[file] = std::move(socket);
     }
-    if (!ours.socket || ::listen(ours.socket.get(), 8) != 0) return;
-    ::chmod(ours.socket_file.c_str(), 0600);
-    std::error_code is_there;
-    std::filesystem::create_symlink(ours.socket_file, files.back(), is_there);  // earlier versions look there
-    (void)base::spawn_detached("kv-instance", [socket = ours.socket.get(), handler = std::move(handler)] {
-        serve(socket, handler);
-    });
 }
 
 }  // namespace
 
 bool claim_instance(const std::filesystem::path& data_folder, const Launch& launch,
-                    std::function<bool(Launch)> handler) {
+                    const std::function<bool(Launch)>& handler) {
     (void)base::make_private_folder(data_folder);
     base::Fd lock(::open((data_folder / "instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!lock) return true;  // no data folder: start-up tells the user about that itself
@@ -165,7 +160,7 @@ bool claim_instance(const std::filesystem::path& data_folder, const Launch& laun
     Claim& ours = claim();
     std::lock_guard guard(ours.mutex);
     ours.lock = std::move(lock);
-    listen_for_launches(ours, data_folder, std::move(handler));
+    listen_for_launches(ours, data_folder, handler);
     return true;
 }
 
@@ -178,8 +173,10 @@ void refuse_launches() {
     Claim& ours = claim();
     std::lock_guard guard(ours.mutex);
     if (!ours.lock) return;
-    ::unlink(ours.socket_file.c_str());
-    ::shutdown(ours.socket.get(), SHUT_RDWR);  // ends the listening thread; the number stays taken meanwhile
+    for (const auto& [file, socket] : ours.sockets) {
+        ::unlink(file.c_str());
+        ::shutdown(socket.get(), SHUT_RDWR);  // ends its thread; the number stays taken meanwhile
+    }
 }
 
 void release_instance() {
