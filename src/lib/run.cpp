@@ -79,19 +79,21 @@ void log_uncaught_exceptions() {
     });
 }
 
-// Whoever has built or installed a newer version and opens the program means that one, wherever it lies. What
-// is half typed in an open window may be saved nowhere yet.
+// Whoever has built or installed a newer version and opens the program means that one, wherever it lies; so
+// does who starts another copy once our own file is gone. What is half typed in an open window may be saved
+// nowhere yet.
 bool begins_newer_version(App& app, const platform::Launch& launch) {
     std::error_code error;
-    const bool is_newer = updater::is_newer(launch.version, platform::kVersion);
-    const base::fs::path program = is_newer ? launch.program : base::own_program();
-    if (!(is_newer || platform::is_replaced()) || !base::fs::exists(program, error) || !app.is_set_up ||
-        launch.arguments.size() > 1 || shell::main_window_exists() || app.calls.hooks.about_to_film() ||
-        app.calls.is_active() || !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
+    // Earlier versions don't say where they lie.
+    const base::fs::path program = launch.program.empty() ? base::own_program() : launch.program;
+    const bool gives_way = updater::is_newer(launch.version, platform::kVersion) || platform::is_replaced();
+    if (!gives_way || !base::fs::exists(program, error) || !app.is_set_up || launch.arguments.size() > 1 ||
+        shell::main_window_exists() || app.calls.hooks.about_to_film() || app.calls.is_active() ||
+        !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
         models::installation_runs() || ollama::is_pulling() || !app.jobs.links.fetched().empty() ||
         !updater::busy_reason(commands::running_work(app.state)).empty())
         return false;
-    base::log_info("запущена новая версия — перехожу на неё");
+    base::log_info("запущена другая версия — перехожу на неё");
     app.next_program = program;
     app.close.request_close(ui_close::CloseReason::Restart);
     return true;

@@ -135,6 +135,15 @@ test('a newer version that lies elsewhere takes over, too', async (t) => {
   await until(async () => !(await app.windows()).includes('main'), 'the window to go');
   assert.equal(await app.launch().exit, 0);
   await app.logged(`старт Korvel v${newer}`);
+
+  await until(() => app.log().split('компоненты обработки не готовы').length === 3, 'its download to end');
+  await app.connect();
+  rmSync(app.program);  // it was only tried
+  app.program = PROGRAM;
+  await app.pressClose();
+  await until(async () => !(await app.windows()).includes('main'), 'the window to go');
+  assert.equal(await app.launch().exit, 0);
+  await until(() => app.log().split(`старт Korvel v${VERSION}`).length === 3, 'the one before');
 });
 
 test('without a tray the window waits minimised, without its page, after login and when it is closed', async (t) => {
