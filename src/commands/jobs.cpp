@@ -70,6 +70,12 @@ base::Result<> set_watch_enabled(pipeline::AppState& jobs, bool enabled) {
     return {};
 }
 
+// Why nothing comes from the watched folder, which may have got another name since it was chosen.
+std::string watch_problem() {
+    const auto usable = config::check_folder(config::watch_settings(config::load()).folder);
+    return usable ? "" : usable.error().text;
+}
+
 }  // namespace
 
 void bind_jobs(Binder& bind, State& state) {
@@ -95,6 +101,7 @@ void bind_jobs(Binder& bind, State& state) {
     bind("set_compression", set_compression);
     bind("set_watch_folder", [&](const std::string& folder) { return set_watch_folder(jobs, folder); });
     bind("set_watch_enabled", [&](bool enabled) { return set_watch_enabled(jobs, enabled); });
+    bind("watch_problem", watch_problem);
 }
 
 }  // namespace commands

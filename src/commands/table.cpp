@@ -84,6 +84,7 @@ constexpr Row kTable[] = {
     {"set_watch_enabled", jobs, {"enabled"}},
     {"set_watch_folder", jobs, {"folder"}},
     {"transcribe_url", jobs, {"url"}},
+    {"watch_problem", pool},
     {"youtube_login", pool},
     {"youtube_logout", pool},
 

@@ -171,7 +171,7 @@ test('in an ordinary browser every page stands on sample data', async (t) => {
 
 // What the page reads by itself meanwhile.
 const BACKGROUND = '^(say|recording_info|camera_devices|mic_|sys_|history_|app_icons|ai_|ollama_(wake|catalog)|storage_quick|list_models|'
-  + 'models_status|video_)';
+  + 'models_status|video_|watch_problem)';
 
 /** The commands sent since the last reset, once `count` of them are there. */
 const sentCommands = async (count) => {
@@ -195,6 +195,23 @@ test('every change arrives as its command', async () => {
   await page.locator('[title="Выйти из YouTube"]').waitFor({ state: 'detached' });
   await page.evaluate(() => window.fake.emit('youtube:login', { ok: true }));
   await page.locator('[title="Выйти из YouTube"]').waitFor();
+});
+
+test('a watched folder that has gone is told where it is set', async () => {
+  const note = page.locator('.spage').getByText('Такой папки нет');
+  await tools.show('watch');
+  await page.evaluate(async () => {
+    window.fake.replies.watch_problem = 'Такой папки нет';
+    window.app.setState({ watchOn: true, screen: 'home' });
+    await window.app.stateApplied();
+    window.app.goSettings();
+  });
+  await note.waitFor();
+  await page.evaluate(() => {
+    window.fake.replies.watch_problem = '';
+    window.app.onWatchFolderChange({ type: 'change', target: { value: '/home/marina/Звук' } });
+  });
+  await note.waitFor({ state: 'detached' });
 });
 
 test('what the choice of the tray means follows the desktop', async () => {

@@ -52,6 +52,7 @@ export const INITIAL_STATE = {
   },
   watchOn: false,
   watchFolder: '',
+  watchProblem: '', // why nothing comes from there
   badFolder: '', // the folder field whose last text was refused
   webhookTesting: false,
   webhookTestResult: '',

@@ -188,6 +188,7 @@ export const navigation = {
 
   goSettings() {
     this.setState({ screen: 'settings', settingsBackTo: null });
+    this.loadSettingsPage(this.state.settingsPage);
   },
 
   goSettingsModels() {
@@ -241,6 +242,7 @@ export const navigation = {
       },
       cloud: () => this.refreshAiBalance(),
       storage: () => this.openStorage(),
+      watch: () => this.backend.loadWatchProblem(),
     };
     if (Object.hasOwn(loads, page)) loads[page]();
   },

@@ -46,11 +46,14 @@ export const systemMethods = {
       label: 'Меню Проводника: ', failed: () => this.app.setState({ explorerMenu: !enabled }),
     });
   },
-  setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }); },
+  loadWatchProblem() { return this.quietly('watch_problem', {}, (watchProblem) => ({ watchProblem })); },
+  setWatchFolder(folder) { return this.loudly('set_watch_folder', { folder }, { done: () => this.loadWatchProblem() }); },
   setWatchEnabled(enabled) {
     // That no folder is chosen yet is no failure: the field that asks for it has just appeared.
     if (enabled && !this.app.state.watchFolder) return this.quietly('set_watch_enabled', { enabled });
-    return this.loudly('set_watch_enabled', { enabled }, { failed: () => this.app.setState({ watchOn: !enabled }) });
+    return this.loudly('set_watch_enabled', { enabled }, {
+      done: () => this.loadWatchProblem(), failed: () => this.app.setState({ watchOn: !enabled }),
+    });
   },
   setCompression(on, height) {
     return this.loudly('set_compression', { value: on, height: height || null }, {

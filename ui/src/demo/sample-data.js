@@ -119,6 +119,7 @@ export const FIXED_REPLIES = {
   app_version: '3.8.0',
   get_settings: { clarity: 70, match_threshold: 90 },
   get_integrations: {},
+  watch_problem: '',
   queue_snapshot: QUEUE,
   list_speakers: VOICES,
   calls_status: { enabled: true, known_apps: CALL_APPS },

@@ -115,14 +115,14 @@ export function integrationsPage(app) {
 const WATCH_ACTIONS = [['transcribe', 'Только текст'], ['both', 'Текст + сжатие'], ['compress', 'Только сжатие']];
 
 export function watchPage(app) {
-  const { watchOn, watchAction } = app.state;
+  const { watchOn, watchAction, watchProblem } = app.state;
   return [section({}, card(
     switchRow({
       title: 'Следить за папкой', on: watchOn, onClick: app.toggleWatch,
       text: 'Новые видео и аудио в папке будут обрабатываться автоматически.',
     }, watchOn && folderField(app, {
       field: 'watchFolder', label: 'Папка для слежения', placeholder: 'Папка не выбрана', onChange: app.onWatchFolderChange,
-    })),
+    }), watchOn && watchProblem && note(watchProblem, { tone: 'warn', icon: 'i-info', under: true })),
     row({
       title: 'Что делать с файлами', wide: true,
       control: pills('Что делать с файлами', choices(WATCH_ACTIONS, watchAction, app.setWatchAction)),
