@@ -26,7 +26,7 @@ void wait_until_written(AppState& state, const std::string& file, const std::str
 bool is_unplugged(const QueuedJob& job);
 
 // After a login, disks are mounted a while later than programs start, or when the user wants them. Their
-// folder is missing until then, or empty.
+// folder is missing until then, or empty. A sync program fills it file by file, so each waits for itself.
 bool is_disk_there(const std::filesystem::path& file);
 void wait_for_disk(const std::filesystem::path& file);
 

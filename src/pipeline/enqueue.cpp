@@ -296,9 +296,10 @@ void resume_jobs_at_start(AppState& state) {
             const bool has_begun = is_in_journal(job.path);  // a compression, which is in a list of its own
             if (job.chosen.speakers) state.told_speakers.put(job.path, *job.chosen.speakers);
             job.source = "resume";
-            if (!base::disk_answers(job.path) || !is_disk_there(job.path) || is_unplugged(job))
-                state.queue.set_aside(fs::path(job.path).parent_path(), Awaits::disk,
-                                      [path = job.path] { wait_for_disk(path); });
+            const bool is_silent = !base::disk_answers(job.path);
+            if (is_silent || !is_disk_there(job.path) || is_unplugged(job))
+                state.queue.set_aside(is_silent ? fs::path(job.path).parent_path() : fs::path(job.path),
+                                      Awaits::disk, [path = job.path] { wait_for_disk(path); });
             // Its job would fail before there is a page to hear of it. It stays in the list until then.
             else if (!has_begun && hold_if_needed(state, job))
                 continue;

@@ -441,10 +441,11 @@ TEST_F(Jobs, AFileIsOnTheListWhileItsDiskIsLookedAt) {
 
 // The program may start and end with nobody looking, and disks come late.
 TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
-    const std::string gone = home / "gone.wav", broken = home / "broken.mp4", away = home / "stick/a.mp4";
+    const std::string gone = home / "gone.wav", broken = home / "broken.mp4", away = home / "stick/a.mp4",
+                      later = home / "stick/b.mp4";
     write(broken, "no film");
     base::Json list = base::Json::array();
-    for (const std::string& path : {gone, away})
+    for (const std::string& path : {gone, away, later})
         list.push_back({{"path", path}, {"begun", 0}, {"action", "compress_720"}});
     write(data / "queue.json", list.dump());
     write(data / "compressing.json", fmt::format(R"([{{"src":"{}","part":"","height":720}}])", broken));
@@ -470,6 +471,9 @@ TEST_F(Jobs, AGivenFileIsForgottenOnlyWhenTheUserKnowsWhy) {
     write(away, "no film");
     ASSERT_TRUE(eventually([&] { return state.held.contains(away); }));
     EXPECT_TRUE(*has_disk) << "others may still be before it";
+    EXPECT_EQ(queue_snapshot(state)["pending"][0].value("awaits", ""), "disk") << "files may come one by one";
+    write(later, "no film");
+    ASSERT_TRUE(eventually([&] { return state.held.contains(later); }));
 }
 
 TEST_F(Jobs, AFullDiskBringsNoQuestionAboutAnotherRecording) {
