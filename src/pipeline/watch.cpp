@@ -243,7 +243,7 @@ private:
                 continue;
             }
             Work work = work_on(file, stamp);
-            if (!is_open(file, work, settings)) {
+            if (is_version_of_copy(file, found, settings) || !is_open(file, work, settings)) {
                 settle(file, stamp);
                 continue;
             }
@@ -251,6 +251,19 @@ private:
             open[file] = work;
         }
         open_ = std::move(open);
+    }
+
+    // When two computers make a smaller copy of one video, a sync program keeps both, and gives the second a
+    // name of its own making: "name_compressed (conflicted copy …)", "name_compressed.sync-conflict-…".
+    bool is_version_of_copy(const fs::path& file, const Found& found, const base::Json& settings) const {
+        const std::string stem = file.stem(), suffix = suffix_of_copies(settings);
+        const size_t begin = stem.rfind(suffix);
+        if (begin == std::string::npos) return false;
+        const size_t end = begin + suffix.size();
+        const auto is_source = [&](const auto& other) { return other.first.stem() == stem.substr(0, begin); };
+        return std::string_view(" ._-").contains(stem[end]) &&
+               (std::ranges::any_of(found, is_source) ||
+                base::is_regular_file(folder_ / (stem.substr(0, end) + ".mp4")));
     }
 
     void settle(const fs::path& file, const base::FileStamp& stamp) {

@@ -48,9 +48,13 @@ test('files that come into the watched folder are taken once, when they are comp
 
   await app.call('set_config_value', { key: 'watch.action', value: 'both' });
   const video = app.media('V.mkv');
-  await app.event('job:done', ({ key }) => key === video);
-  await sleep(9000);
-  assert.equal(app.events.filter(({ event }) => event === 'job:queued').length, 1);  // not its smaller copy
+  const { payload: { compressed } } = await app.event('job:done', ({ key }) => key === video);
+  // Another computer has made one, too: sync programs keep both, each under a name of its own making.
+  for (const addition of [' (конфликтующая копия 2026-05-04)', '.sync-conflict-20260504-101112-K7Q2M3A', '-laptop', ' 2'])
+    cpSync(compressed, compressed.replace(/\.mp4$/, `${addition}.mp4`));
+  const named = app.media('V (Анна).wav', 'B.wav');
+  await app.event('job:done', ({ key }) => key === named);
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name), ['V.mkv', 'V (Анна).wav']);
   await app.stop();
 
   app.media('c.wav', 'B.wav');
