@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
@@ -29,6 +30,7 @@ constexpr int64_t kLookEveryMs = 2000;
 constexpr int64_t kStillForMs = 5000;
 constexpr int64_t kFirstPauseMs = 2 * 60'000,
                   kLongestPauseMs = 60 * 60'000;  // before a failed job is tried again
+constexpr int64_t kAwaitedForSeconds = 30 * 24 * 60 * 60;
 
 std::mutex list_mutex;  // of "watched.json"
 std::mutex outputs_mutex;
@@ -51,6 +53,13 @@ std::string place_of(const fs::path& folder) {
     ::statfs(folder.c_str(), &system);
     return fmt::format("{:x}.{:x}.{}", static_cast<uint32_t>(system.f_fsid.__val[0]),
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
+}
+
+// When it was made. The next folder may get the number of one that was deleted. 0 where that can't be told.
+int64_t birth_of(const fs::path& folder) {
+    struct statx status {};
+    ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status);
+    return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
 }
 
 // "name" and "name (2)" end the same way.
@@ -116,10 +125,19 @@ struct Settled {
     };
     static constexpr char kBegun = '+';
 
+    // What lay in the folder before it was made anew. A sync program may bring that back, file by file.
+    struct Awaited {
+        std::string mark;
+        int64_t since = 0;
+        bool operator==(const Awaited&) const = default;
+    };
+
     std::string folder;
     std::string place;                  // what stands under that name
+    int64_t birth = 0;                  // likewise
     std::optional<int64_t> seen_until;  // when something was last seen there
-    std::map<std::string, File> files;  // by name
+    std::map<std::string, File> files;  // by name, as is the next
+    std::map<std::string, Awaited> awaited;
 
     static fs::path file() { return config::data_dir() / "watched.json"; }
 
@@ -128,24 +146,30 @@ struct Settled {
         const base::Json stored = record_files::read_json_or_none(file()).value_or(base::Json());
         if (base::json_string(stored, "folder") != folder) return settled;
         settled.place = base::json_string(stored, "place");
+        settled.birth = base::json_int(stored, "birth");
         settled.seen_until = base::json_int(stored, "seen_until");
         for (const auto& [name, state] : base::json_member(stored, "files").items()) {
             const std::string text = state.is_string() ? state.get<std::string>() : "";
             const size_t end = std::min(text.find(' '), text.size());
             settled.files[name] = {text.substr(0, end), text.substr(std::min(end + 1, text.size()))};
         }
+        for (const auto& [name, file] : base::json_member(stored, "awaited").items())
+            settled.awaited[name] = {base::json_string(file, "mark"), base::json_int(file, "since")};
         return settled;
     }
     base::Result<> write() const {
-        base::Json list = base::Json::object();
+        base::Json list = base::Json::object(), missing = base::Json::object();
         for (const auto& [name, file] : files)
             list[name] = file.mark.empty() ? file.stamp : file.stamp + ' ' + file.mark;
-        const base::Json document = {
-            {"folder", folder}, {"place", place}, {"seen_until", seen_until.value_or(0)}, {"files", list}};
+        for (const auto& [name, file] : awaited) missing[name] = {{"mark", file.mark}, {"since", file.since}};
+        const base::Json document = {{"folder", folder}, {"place", place},
+                                     {"birth", birth},   {"seen_until", seen_until.value_or(0)},
+                                     {"files", list},    {"awaited", missing}};
         return base::write_atomic(file(), base::json_text(document));
     }
     bool tells_the_same_as(const Settled& other) const {
-        return place == other.place && files == other.files;
+        return place == other.place && birth == other.birth && files == other.files &&
+               awaited == other.awaited;
     }
 
     File find(const fs::path& path) const {
@@ -153,6 +177,10 @@ struct Settled {
         return known != files.end() ? known->second : File();
     }
     void note(const fs::path& path, File file) { files[base::file_name(path)] = std::move(file); }
+    bool awaits(const std::string& mark) const {
+        return !mark.empty() &&
+               std::ranges::any_of(awaited, [&](const auto& file) { return file.second.mark == mark; });
+    }
     // Who has deleted a record doesn't want it back when he renames its file.
     bool had_other_name(const std::string& stamp) const {
         return std::ranges::any_of(files, [&](const auto& known) {
@@ -189,13 +217,16 @@ private:
     void look() {
         const base::Json settings = config::load();
         const std::string place = place_of(folder_);
+        const int64_t birth = birth_of(folder_);
         const std::optional<Found> found = find_files(settings);
         if (!found || place_of(folder_) != place) return;  // a drive comes or goes just now
+        const bool is_anew = place != settled_.place || birth != settled_.birth;
         if (place != settled_.place) {
             // An empty folder may be where a drive is about to be mounted.
             if (found->empty() && settled_.seen_until) return settled_.place.clear(), open_.clear();
             meet(*found, place);
         }
+        if (is_anew) await_missing(*found, birth);
         work_off(*found, settings);
         if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
         forget_missing(*found);
@@ -270,12 +301,32 @@ private:
         std::string mark = mark_of(file, stamp.size);
         if (base::file_stamp(file) != stamp) mark.clear();  // it may be that of what has come since the look
         settled_.note(file, {stamp_text(stamp), std::move(mark)});
+        settled_.awaited.erase(base::file_name(file));
     }
 
-    void forget_missing(const Found& found) {
+    static std::set<std::string> names_of(const Found& found) {
         std::set<std::string> names;
         for (const auto& [file, stamp] : found) names.insert(base::file_name(file));
+        return names;
+    }
+
+    void await_missing(const Found& found, int64_t birth) {
+        const std::set<std::string> names = names_of(found);
+        for (const auto& [name, file] : settled_.files)
+            if (!file.mark.empty() && !names.contains(name))
+                settled_.awaited[name] = {file.mark, base::unix_seconds()};
+        settled_.birth = birth;
+        last_count_ = 0;
+    }
+
+    // Who takes the whole folder away deletes its files first: while they become fewer, none is forgotten.
+    void forget_missing(const Found& found) {
+        if (found.size() < std::exchange(last_count_, found.size())) return;
+        const std::set<std::string> names = names_of(found);
         std::erase_if(settled_.files, [&](const auto& file) { return !names.contains(file.first); });
+        std::erase_if(settled_.awaited, [](const auto& file) {
+            return base::unix_seconds() - file.second.since > kAwaitedForSeconds;
+        });
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.
@@ -353,7 +404,7 @@ private:
     bool needs_no_job(const fs::path& file, const Work& work) {
         return is_own_output(file) || products_.contains(file) ||
                find_own_record(state_, file).value_or(false) || work.was_settled ||
-               holds_the_same(file, work.stamp);
+               holds_the_same(file, work.stamp) || settled_.awaits(mark_of(file, work.stamp.size));
     }
 
     AppState& state_;
@@ -362,6 +413,7 @@ private:
     fs::path folder_;
     uint64_t generation_;
     std::map<fs::path, Work> open_;
+    size_t last_count_ = 0;  // of the files found
     Products products_;
     bool is_first_ = true;  // until the folder could be read
     bool told_ = false, is_refused_ = false;

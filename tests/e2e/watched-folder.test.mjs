@@ -178,6 +178,52 @@ test('the watched folder replaces no corrections unasked, and another folder und
   assert.deepEqual(next.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name).sort(), ['last.wav', 'new.wav']);
 });
 
+test('the watched folder knows what a sync program takes away and brings back, file by file', async (t) => {
+  const app = await start(t);
+  const folder = join(app.home, 'media');
+  const names = Array.from({ length: 60 }, (_, i) => `${i}.wav`);
+  const [first, ...others] = names;
+  const bring = (name) => writeFileSync(join(folder, name), `the sound of ${name}`);
+  const known = (name) => {
+    const { size, mtimeNs } = statSync(join(folder, name), { bigint: true });
+    return settled(app, name, `${size}:${mtimeNs} `);
+  };
+  names.forEach(bring);
+  await app.call('set_watch_folder', { folder });
+  await until(() => app.exists('watched.json'), 'the first look at the folder');
+  for (const name of names) await known(name);
+
+  for (const name of names) {
+    rmSync(join(folder, name));
+    await sleep(50);  // some looks see the folder half empty
+  }
+  renameSync(folder, join(app.home, 'gone'));
+  mkdirSync(folder);
+  bring(first);
+  await known(first);
+  others.forEach(bring);
+  for (const name of others) await known(name);
+  assert.deepEqual(app.seen(), []);
+  await app.stop();
+
+  // Many disks give a new folder the number of the one that was deleted.
+  for (const name of names) rmSync(join(folder, name));
+  app.write('watched.json', JSON.stringify({ ...JSON.parse(app.read('watched.json')), birth: 1, awaited: { 'never.wav': { mark: '1:1', since: 1 } } }));
+  const next = await start(t, { home: app.home });
+  for (const some of [[first], others]) {
+    some.forEach(bring);
+    for (const name of some) await known(name);
+  }
+  assert.deepEqual(next.seen(), []);
+  assert.ok(!next.read('watched.json').includes('never.wav'));
+
+  // Who takes one out and puts it in again wants it.
+  rmSync(join(folder, first));
+  await until(() => !next.read('watched.json').includes(`"${first}"`), 'it to be forgotten');
+  bring(first);
+  await next.event('job:held', ({ key }) => key === join(folder, first));
+});
+
 test('a recorder that is taken out too early goes on when it is plugged in again', async (t) => {
   const app = await start(t);
   await app.call('set_watch_folder', { folder: join(app.home, 'media') });
