@@ -1,7 +1,7 @@
 // What is done with the sources: building and installing.
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -29,6 +29,28 @@ test('a second build in the same folder waits for the first, and says so', async
   writeFileSync(join(home, 'go'), '');
   assert.deepEqual(await Promise.all(builds.map(({ end }) => end)), [0, 0]);
   assert.deepEqual(lines(), Array(4).fill(['begins', 'ends']).flat());
+});
+
+test('a folder with the sources that was moved is configured anew, until that has worked', (t) => {
+  const home = newHome(t);
+  const [first, moved, link] = ['first', 'my programs', 'link'].map((name) => join(home, name));
+  mkdirSync(join(first, 'tools'), { recursive: true });
+  copyFileSync(join(ROOT, 'tools/build'), join(first, 'tools/build'));
+  stand(home, 'cmake', `echo >>${home}/calls
+cd build/release && echo "CMAKE_HOME_DIRECTORY:INTERNAL=\${PWD%/build/release}" >CMakeCache.txt && [ ! -e ${home}/broken ] && touch build.ninja`);
+  stand(home, 'ninja', '');
+  const configures = (folder) => {
+    writeFileSync(join(home, 'calls'), '');
+    spawnSync(join(folder, 'tools/build'), ['release'], { env: { ...process.env, PATH: `${home}:${process.env.PATH}` } });
+    return readFileSync(join(home, 'calls'), 'utf8') !== '';
+  };
+  assert.deepEqual([first, first].map(configures), [true, false]);
+  renameSync(first, moved);
+  symlinkSync(moved, link);
+  writeFileSync(join(home, 'broken'), '');  // a package is missing
+  assert.deepEqual([moved, moved].map(configures), [true, true]);
+  rmSync(join(home, 'broken'));
+  assert.deepEqual([moved, moved, link].map(configures), [true, false, false]);
 });
 
 test('who has installed what he built finds it in the menu when the sources are gone', (t) => {
