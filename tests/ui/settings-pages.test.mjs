@@ -212,6 +212,18 @@ test('a watched folder that has gone is told where it is set', async () => {
     window.app.onWatchFolderChange({ type: 'change', target: { value: '/home/marina/Звук' } });
   });
   await note.waitFor({ state: 'detached' });
+
+  // Who only looks into the settings starts nothing, a model server say.
+  await tools.show('models');
+  const asked = await page.evaluate(async () => {
+    window.app.setState({ screen: 'home' });
+    await window.app.stateApplied();
+    window.fake.calls.length = 0;
+    window.app.goSettings();
+    await window.app.stateApplied();
+    return window.fake.calls.map(({ name }) => name);
+  });
+  assert.deepEqual(asked.filter((name) => /ollama|watch/.test(name)), []);
 });
 
 test('what the choice of the tray means follows the desktop', async () => {

@@ -188,7 +188,7 @@ export const navigation = {
 
   goSettings() {
     this.setState({ screen: 'settings', settingsBackTo: null });
-    this.loadSettingsPage(this.state.settingsPage);
+    if (this.state.settingsPage === 'watch') this.backend.loadWatchProblem();  // its disk may have been unplugged meanwhile
   },
 
   goSettingsModels() {
