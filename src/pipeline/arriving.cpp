@@ -79,11 +79,11 @@ bool is_disk_there(const std::filesystem::path& file) {
 }
 
 void wait_for_disk(const std::filesystem::path& file) {
+    const std::filesystem::path disk = platform::mount_point(file);
     if (is_disk_there(file)) return;
     base::log_info("задача: диска ещё нет, жду — {}", base::path_text(file));
-    const std::filesystem::path disk = platform::mount_point(file);
     while (!base::is_regular_file(file) && platform::mount_point(file) == disk && !shell::EXITING)
-        base::sleep_ms(500);
+        base::sleep_ms(2000);  // there may be hundreds
 }
 
 }  // namespace pipeline
