@@ -3,6 +3,7 @@
 #include <sys/vfs.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -13,6 +14,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "config/config.h"
+#include "ffmpeg/ffmpeg.h"
 #include "models/models.h"
 #include "pipeline/arriving.h"
 #include "pipeline/compress.h"
@@ -55,10 +57,12 @@ std::string place_of(const fs::path& folder) {
                        static_cast<uint32_t>(system.f_fsid.__val[1]), status.st_ino);
 }
 
-// When it was made. The next folder may get the number of one that was deleted. 0 where that can't be told.
+// When it was made. The next folder may get the number of one that was deleted. 0 where that can't be told,
+// and for a whole drive: some say there when it was plugged in.
 int64_t birth_of(const fs::path& folder) {
     struct statx status {};
     ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status);
+    if (status.stx_attributes & STATX_ATTR_MOUNT_ROOT) return 0;
     return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
 }
 
@@ -220,13 +224,12 @@ private:
         const int64_t birth = birth_of(folder_);
         const std::optional<Found> found = find_files(settings);
         if (!found || place_of(folder_) != place) return;  // a drive comes or goes just now
-        const bool is_anew = place != settled_.place || birth != settled_.birth;
         if (place != settled_.place) {
             // An empty folder may be where a drive is about to be mounted.
             if (found->empty() && settled_.seen_until) return settled_.place.clear(), open_.clear();
             meet(*found, place);
         }
-        if (is_anew) await_missing(*found, birth);
+        if (birth != settled_.birth) await_missing(*found, birth);
         work_off(*found, settings);
         if (!found->empty() || !settled_.seen_until) settled_.seen_until = base::unix_seconds() - 1;
         forget_missing(*found);
@@ -274,7 +277,7 @@ private:
                 continue;
             }
             Work work = work_on(file, stamp);
-            if (is_version_of_copy(file, found, settings) || !is_open(file, work, settings)) {
+            if (!is_open(file, work, settings)) {
                 settle(file, stamp);
                 continue;
             }
@@ -282,19 +285,6 @@ private:
             open[file] = work;
         }
         open_ = std::move(open);
-    }
-
-    // When two computers make a smaller copy of one video, a sync program keeps both, and gives the second a
-    // name of its own making: "name_compressed (conflicted copy …)", "name_compressed.sync-conflict-…".
-    bool is_version_of_copy(const fs::path& file, const Found& found, const base::Json& settings) const {
-        const std::string stem = file.stem(), suffix = suffix_of_copies(settings);
-        const size_t begin = stem.rfind(suffix);
-        if (begin == std::string::npos) return false;
-        const size_t end = begin + suffix.size();
-        const auto is_source = [&](const auto& other) { return other.first.stem() == stem.substr(0, begin); };
-        return std::string_view(" ._-").contains(stem[end]) &&
-               (std::ranges::any_of(found, is_source) ||
-                base::is_regular_file(folder_ / (stem.substr(0, end) + ".mp4")));
     }
 
     void settle(const fs::path& file, const base::FileStamp& stamp) {
@@ -316,7 +306,6 @@ private:
             if (!file.mark.empty() && !names.contains(name))
                 settled_.awaited[name] = {file.mark, base::unix_seconds()};
         settled_.birth = birth;
-        last_count_ = 0;
     }
 
     // Who takes the whole folder away deletes its files first: while they become fewer, none is forgotten.
@@ -375,7 +364,7 @@ private:
             if (work.queued && (*end == JobEnd::done || *end == JobEnd::failed)) return false;
         }
         if (work.queued && !may_try_again(work, settings)) return true;
-        if (needs_no_job(file, work)) return false;
+        if (needs_no_job(file, work) || is_version_of_copy(file, settings)) return false;
         work.queued = true;
         work.lacks_models = false;
         state_.ends.take(file);
@@ -405,6 +394,19 @@ private:
         return is_own_output(file) || products_.contains(file) ||
                find_own_record(state_, file).value_or(false) || work.was_settled ||
                holds_the_same(file, work.stamp) || settled_.awaits(mark_of(file, work.stamp.size));
+    }
+
+    // When two computers make a smaller copy of one video, a sync program keeps both, and gives the second a
+    // name of its own making: "name_compressed (conflicted copy …)", "name_compressed.sync-conflict-…". What
+    // the user has cut from one is no such copy.
+    bool is_version_of_copy(const fs::path& file, const base::Json& settings) const {
+        const std::string stem = file.stem(), suffix = suffix_of_copies(settings);
+        const size_t begin = stem.rfind(suffix);
+        if (begin == std::string::npos || file.extension() != ".mp4") return false;
+        const fs::path copy = folder_ / (stem.substr(0, begin + suffix.size()) + ".mp4");
+        if (!base::is_regular_file(copy)) return false;
+        const auto seconds = ffmpeg::ffprobe_duration(file), wanted = ffmpeg::ffprobe_duration(copy);
+        return seconds && wanted && std::abs(*seconds - *wanted) < 1;
     }
 
     AppState& state_;

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { cpSync, lchownSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, symlinkSync,
+import { cpSync, lchownSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, renameSync, rmSync, statSync, symlinkSync,
   utimesSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -52,9 +53,14 @@ test('files that come into the watched folder are taken once, when they are comp
   // Another computer has made one, too: sync programs keep both, each under a name of its own making.
   for (const addition of [' (конфликтующая копия 2026-05-04)', '.sync-conflict-20260504-101112-K7Q2M3A', '-laptop', ' 2'])
     cpSync(compressed, compressed.replace(/\.mp4$/, `${addition}.mp4`));
-  const named = app.media('V (Анна).wav', 'B.wav');
-  await app.event('job:done', ({ key }) => key === named);
-  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name), ['V.mkv', 'V (Анна).wav']);
+  // The user's own are heard, whatever they are called.
+  const cut = compressed.replace(/\.mp4$/, ' (начало).mp4');
+  execFileSync('ffmpeg', ['-v', 'error', '-i', compressed, '-t', '8', '-c', 'copy', join(app.home, 'cut.mp4')]);
+  renameSync(join(app.home, 'cut.mp4'), cut);
+  const named = app.media('V_compressed (Анна).wav', 'B.wav');
+  for (const file of [cut, named]) await app.event('job:done', ({ key }) => key === file);
+  assert.deepEqual(app.events.filter(({ event }) => event === 'job:queued').map(({ payload }) => payload.name).sort(),
+    ['V.mkv', 'V_compressed (Анна).wav', 'V_compressed (начало).mp4']);
   await app.stop();
 
   app.media('c.wav', 'B.wav');
@@ -222,6 +228,30 @@ test('the watched folder knows what a sync program takes away and brings back, f
   await until(() => !next.read('watched.json').includes(`"${first}"`), 'it to be forgotten');
   bring(first);
   await next.event('job:held', ({ key }) => key === join(folder, first));
+});
+
+const canMount = spawnSync('unshare', ['--mount', 'true']).status === 0;
+test('what was taken off a drive elsewhere is new when it is put there again', { skip: !canMount && 'no right to mount' }, async (t) => {
+  const app = await start(t);
+  const drive = mkdtempSync(join(tmpdir(), 'korvel-drive-'));
+  const unplug = () => until(() => spawnSync('umount', [drive]).status === 0, 'nobody to use the drive');
+  const plug = (...names) => {  // another one each time, as a card is to some systems
+    execFileSync('mount', ['-t', 'tmpfs', 'drive', drive]);
+    for (const name of names) writeFileSync(join(drive, name), `the sound of ${name}`);
+  };
+  t.after(() => { spawnSync('umount', ['--lazy', drive]); rmSync(drive, { recursive: true }); });
+  plug('kept.wav', 'taken.wav');
+  await app.call('set_watch_folder', { folder: drive });
+  const marks = () => (app.exists('watched.json') ? Object.values(JSON.parse(app.read('watched.json')).files).filter((state) => state.includes(' ')).length : 0);
+  await until(() => marks() === 2, 'both to be read');
+  await unplug();
+  plug('kept.wav');
+  await until(() => marks() === 1, 'the drive to be looked at again');
+  writeFileSync(join(drive, 'taken.wav'), 'the sound of taken.wav');
+  await app.event('job:held', ({ key }) => key === join(drive, 'taken.wav'));
+  assert.equal(app.events.filter(({ event }) => event === 'job:held').length, 0);
+  await app.stop();
+  await unplug();
 });
 
 test('a recorder that is taken out too early goes on when it is plugged in again', async (t) => {
