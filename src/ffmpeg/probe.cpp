@@ -162,6 +162,42 @@ std::optional<double> promised_duration(const fs::path& media, const Json& answe
     return shortest;
 }
 
+// When the packets of these streams begin, in order. Nothing when the probe gives no answer.
+struct PacketStarts {
+    std::vector<int64_t> picture, sound;  // ms
+};
+std::optional<PacketStarts> packet_starts(const fs::path& media, const char* streams) {
+    constexpr size_t kLongText = 1 << 30;  // a day has millions of packets
+    auto result = run_probe(
+        media,
+        {"-select_streams", streams, "-show_entries", "packet=codec_type,pts_time,flags", "-of", "csv=p=0"},
+        base::RunLimits{.time = time_to_probe(media), .output = kLongText});
+    if (!result || !result->status.ok()) return std::nullopt;
+    PacketStarts starts;
+    for (std::string_view line : base::split_lines(result->output)) {
+        const auto fields = base::split(line, ",");
+        auto seconds = fields.size() > 2 ? base::parse_number(fields[1]) : std::nullopt;
+        if (!seconds || fields[2].contains('D')) continue;  // what isn't shown is discarded
+        if (fields[0] == "video") starts.picture.push_back(std::llround(*seconds * 1000));
+        if (fields[0] == "audio") starts.sound.push_back(std::llround(*seconds * 1000));
+    }
+    std::ranges::sort(starts.picture);  // packets come in the order of decoding
+    std::ranges::sort(starts.sound);
+    return starts;
+}
+
+// The last packet lasts as long as the one before it. Nothing when that can't be told.
+int64_t end_of(const std::vector<int64_t>& starts) {
+    return starts.size() < 2 ? 0 : 2 * starts.back() - starts[starts.size() - 2];
+}
+
+// The last picture stands for as long as there is sound.
+int64_t measured_length(const PacketStarts& starts) {
+    if (starts.picture.empty()) return 0;
+    const int64_t sound = end_of(starts.sound);
+    return sound > starts.picture.back() ? sound : end_of(starts.picture);
+}
+
 }  // namespace
 
 std::chrono::seconds reading_time(const fs::path& file) {
@@ -259,11 +295,10 @@ base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view for
     }
     if (probe->duration_ms == 0) {
         // Browsers write their recordings as a stream, which states no length.
-        auto starts = frame_starts_ms(video);
+        const auto starts = packet_starts(video, "");
         if (!starts) return no_answer("ffprobe не ответил");
-        if (starts->size() < 2) return base::fail("ролик повреждён, или в нём нет картинки");
-        const int64_t last = starts->back(), step = last - (*starts)[starts->size() - 2];
-        probe->duration_ms = static_cast<uint64_t>(std::max<int64_t>(last + step, 1));
+        probe->duration_ms = std::max<int64_t>(measured_length(*starts), 0);
+        if (probe->duration_ms == 0) return base::fail("ролик повреждён, или в нём нет картинки");
     }
     probe->file_size = base::size_of(video);
     return *probe;
@@ -283,18 +318,8 @@ std::string usual_brightness(const MediaProbe& video) {
 }
 
 std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video) {
-    auto result = run_probe(
-        video, {"-select_streams", "v:0", "-show_entries", "packet=pts_time,flags", "-of", "csv=p=0"});
-    if (!result || !result->status.ok()) return std::nullopt;
-    std::vector<int64_t> starts;
-    for (std::string_view line : base::split_lines(result->output)) {
-        const auto fields = base::split(line, ",");
-        auto seconds = base::parse_number(fields[0]);
-        const bool is_shown = fields.size() > 1 && !fields[1].contains('D');
-        if (seconds && is_shown) starts.push_back(std::llround(*seconds * 1000));
-    }
-    std::ranges::sort(starts);  // packets come in the order of decoding
-    return starts;
+    auto starts = packet_starts(video, "v:0");
+    return starts ? std::optional(std::move(starts->picture)) : std::nullopt;
 }
 
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {

@@ -322,9 +322,13 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     ASSERT_EQ(starts.size(), 25u);
     for (size_t i = 0; i < starts.size(); ++i) EXPECT_EQ(starts[i], 40 * static_cast<int64_t>(i));
 
+    // A browser's recording states no length. Its last picture may stand while somebody speaks on.
     auto from_browser = make("b.webm", {"-i", "color=s=64x48:r=25:d=2", "-c:v", "libvpx", "-live", "1"});
     EXPECT_FALSE(ffmpeg::ffprobe_duration(from_browser));
     EXPECT_EQ(ffmpeg::probe_media(from_browser)->duration_ms, 2000u);
+    auto spoken_on = make("c.webm", {"-i", "color=s=64x48:r=1:d=1", "-f", "lavfi", "-i", "sine=d=3", "-c:v",
+                                     "libvpx", "-live", "1"});
+    EXPECT_NEAR(ffmpeg::probe_media(spoken_on)->duration_ms, 3000, 30);
 
     auto sound = make("s.wav", {"-i", "sine=d=1"});
     EXPECT_EQ(ffmpeg::probe_media(sound).error().text, "ролик повреждён, или в нём нет картинки");
