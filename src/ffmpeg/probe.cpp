@@ -11,6 +11,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/run_up.h"
 #include "models/models.h"
 
 namespace ffmpeg {
@@ -198,6 +199,48 @@ int64_t measured_length(const PacketStarts& starts) {
     return sound > starts.picture.back() ? sound : end_of(starts.picture);
 }
 
+struct KeyFrame {
+    double decoded = 0, shown = 0;  // seconds from the beginning of the file
+};
+
+// At which seeks to these places arrive.
+std::vector<KeyFrame> key_frames_at(const fs::path& video, const std::vector<double>& places,
+                                    double beginning = 0) {
+    std::vector<std::string> first_packets;
+    for (double place : places)
+        if (place > 0) first_packets.push_back(fmt::format("{:.6f}%+#1", beginning + place));
+    if (first_packets.empty()) return {};
+    const auto result =
+        run_probe(video, {"-select_streams", "v:0", "-read_intervals", base::join(first_packets, ","),
+                          "-show_entries", "packet=pts_time,dts_time:format=start_time", "-of", "json"});
+    const Json answer = result ? base::parse_json(result->output).value_or(Json()) : Json();
+    const Json& format = base::json_member(answer, "format");
+    const double start = number_in(base::json_member(format, "start_time")).value_or(beginning);
+    if (start != beginning) return key_frames_at(video, places, start);
+    std::vector<KeyFrame> found;
+    for (const Json& packet : base::json_member(answer, "packets")) {
+        const auto decoded = number_in(base::json_member(packet, "dts_time"));
+        const auto shown = number_in(base::json_member(packet, "pts_time"));
+        if (decoded && shown) found.push_back({*decoded - start, *shown - start});
+    }
+    return found;
+}
+
+// A seek goes by the order of decoding. Where pictures are reordered, it may come to a key frame that is
+// shown only after the place: the right one lies before it. False when all are right.
+bool pass_late_key_frames(const fs::path& video, const std::vector<double>& places,
+                          std::vector<double>& targets) {
+    constexpr double kRounding = 0.002;  // some containers round times to milliseconds
+    bool passed = false;
+    for (const auto& [decoded, shown] : key_frames_at(video, targets))
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (targets[i] == 0 || decoded > targets[i] || shown <= places[i] + kRounding) continue;
+            targets[i] = std::max(decoded - 0.001, 0.0);
+            passed = true;
+        }
+    return passed;
+}
+
 }  // namespace
 
 std::chrono::seconds reading_time(const fs::path& file) {
@@ -320,6 +363,16 @@ std::string usual_brightness(const MediaProbe& video) {
 std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video) {
     auto starts = packet_starts(video, "v:0");
     return starts ? std::optional(std::move(starts->picture)) : std::nullopt;
+}
+
+std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places) {
+    constexpr int kMostPassed = 20;
+    const int run_up = run_up_sec(video);
+    std::vector<double> targets;
+    for (double place : places) targets.push_back(std::max(place - run_up, 0.0));
+    for (int i = 0; run_up == 0 && i < kMostPassed; ++i)
+        if (!pass_late_key_frames(video, places, targets)) break;
+    return targets;
 }
 
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {

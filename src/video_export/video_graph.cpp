@@ -42,8 +42,8 @@ Matrix matrix_of(const ffmpeg::MediaProbe& source) {
 struct Footage {
     fs::path file;
     ffmpeg::Arguments options;
-    double offset_sec;                   // where it starts in the source
-    std::optional<double> duration_sec;  // of its picture
+    double offset_sec;    // where it starts in the source
+    double duration_sec;  // of its picture
 };
 
 // The text always ends in the open chain of the picture so far, to which each step adds.
@@ -110,25 +110,26 @@ private:
 
     // Each frame of the clip is the last one that the footage has shown by its moment, as in a player. So the
     // frames before the seek's target are kept, and the first and the last one stand in outside the footage.
-    void read_stretch(const Footage& footage, const Stretch& stretch) {
-        const double start = stretch.start_sec - footage.offset_sec;
-        const double latest = footage.duration_sec ? *footage.duration_sec - kEndMarginSec : start;
-        const double seek = std::max(std::min(start, latest) - ffmpeg::run_up_sec(footage.file), 0.0);
-        const double skip = start - seek + kRoundingSec;
-        const double needed = std::max(skip, 0.0) + stretch.speed * stretch.frames / job_.fps + 1;
+    void read_stretch(const Footage& footage, const Stretch& stretch, double seek) {
+        const double skip = stretch.start_sec - footage.offset_sec - seek + kRoundingSec;
         ffmpeg::Arguments options = footage.options;
         if (seek > 0) ffmpeg::append(options, {"-ss", fmt::format("{:.6f}", seek), "-noaccurate_seek"});
-        graph_.add(
-            "[{}:v:0]tpad=stop_mode=clone:stop_duration={:.3f},settb=AVTB,setpts=(PTS-({:.6f})/TB)/{:.9f}",
-            graph_.add_media(footage.file, ffmpeg::Part::picture, options), needed, skip, stretch.speed);
+        graph_.add("[{}:v:0]settb=AVTB,tpad=stop_mode=clone:stop=-1,setpts=(PTS-({:.6f})/TB)/{:.9f}",
+                   graph_.add_media(footage.file, ffmpeg::Part::picture, options), skip, stretch.speed);
         graph_.add(",fps={}:start_time=0:round=up,trim=end_frame={}", job_.fps, stretch.frames);
     }
 
     // Opens a chain of the piece's frames and one more, which lets the last one through the overlays.
     void read(const Footage& footage) {
-        std::string stretches;
+        std::vector<double> places;
         for (const Stretch& stretch : piece_.stretches) {
-            read_stretch(footage, stretch);
+            const double latest = footage.duration_sec - kEndMarginSec;
+            places.push_back(std::min(stretch.start_sec - footage.offset_sec, latest));
+        }
+        const std::vector<double> seeks = ffmpeg::seek_targets(footage.file, places);
+        std::string stretches;
+        for (size_t i = 0; i < seeks.size(); ++i) {
+            read_stretch(footage, piece_.stretches[i], seeks[i]);
             stretches += hold();
         }
         graph_.add("{}concat=n={}:v=1:a=0,tpad=stop_mode=clone:stop=1,{}", stretches, piece_.stretches.size(),

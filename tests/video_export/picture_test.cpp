@@ -65,6 +65,25 @@ TEST_F(PictureTest, OtherContainersAreCutAsExactly) {
     }
 }
 
+// Slides of 2.5 s, as browsers and screen recorders write them; the last one stands while somebody speaks on.
+TEST_F(PictureTest, PicturesThatStandAreCutAsExactly) {
+    const Arguments slides = {"-f",        "lavfi",      "-i",
+                              "sine=d=20", "-vf",        "select='lt(n,3)+not(mod(n,75))'",
+                              "-fps_mode", "passthrough"};
+    for (const auto& [name, how] :
+         {std::pair("a.mkv", Arguments{"-c:v", "libx264"}),
+          {"reordered.mp4", {"-c:v", "libx264", "-x264-params", "keyint=4:scenecut=0"}},
+          {"browser.webm", {"-c:v", "libvpx", "-live", "1"}}}) {
+        Arguments all = slides;
+        ffmpeg::append(all, how);
+        Json sent = job(R"({"segments": [[4000, 4200], [8000, 8200], [11000, 11200], [17000, 19000]]})");
+        sent["key"] = import(make_numbered(home / name, 16, all));
+        std::vector<int> shown(78, 450);
+        for (int i = 0; i < 18; ++i) shown[i] = std::array{75, 225, 300}[i / 6];
+        EXPECT_EQ(Frames(exported(sent)).numbers(), shown) << name;
+    }
+}
+
 TEST_F(PictureTest, NoFrameIsDoubledOrLostWherePiecesMeet) {
     make_numbered(video, 60.2, {"-preset", "ultrafast"});
     const std::pair<const char*, const char*> cases[] = {{R"({"segments": [[0, 60000]]})", "1 кусков"},
