@@ -42,8 +42,9 @@ Matrix matrix_of(const ffmpeg::MediaProbe& source) {
 struct Footage {
     fs::path file;
     ffmpeg::Arguments options;
-    double offset_sec;    // where it starts in the source
-    double duration_sec;  // of its picture
+    double offset_sec;      // where it starts in the source
+    double duration_sec;    // of its picture
+    std::string size = "";  // a filter that gives all its pictures the same one
 };
 
 // The text always ends in the open chain of the picture so far, to which each step adds.
@@ -116,7 +117,8 @@ private:
         if (seek > 0) ffmpeg::append(options, {"-ss", fmt::format("{:.6f}", seek), "-noaccurate_seek"});
         graph_.add("[{}:v:0]settb=AVTB,tpad=stop_mode=clone:stop=-1,setpts=(PTS-({:.6f})/TB)/{:.9f}",
                    graph_.add_media(footage.file, ffmpeg::Part::picture, options), skip, stretch.speed);
-        graph_.add(",fps={}:start_time=0:round=up,trim=end_frame={}", job_.fps, stretch.frames);
+        graph_.add(",fps={}:start_time=0:round=up,trim=end_frame={}{}", job_.fps, stretch.frames,
+                   footage.size);
     }
 
     // Opens a chain of the piece's frames and one more, which lets the last one through the overlays.
@@ -142,12 +144,12 @@ private:
         // first one, and a cut between them would show one that it has removed.
         constexpr double kUsualLead = 0.1;
         const bool leads = ffmpeg::run_up_sec(work_.video) > 0 && probe.picture_late_sec < kUsualLead;
+        // The pictures of a call in a browser grow and shrink with the line. The editor stretches them all.
         read({work_.video,
-              {},
+              {"-reinit_filter", "0"},
               leads ? -probe.picture_late_sec : 0,
-              probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0});
-        if (probe.width != probe.raw_width)
-            graph_.add(",scale=w={}:h={}:flags=bicubic,setsar=1", probe.width, probe.height);
+              probe.video_duration_ms.value_or(probe.duration_ms) / 1000.0,
+              fmt::format(",scale=w={}:h={}:flags=bicubic,setsar=1", probe.width, probe.height)});
         // The pictures around it are no HDR, nor are the encoders' 8 bits.
         graph_.add("{}", ffmpeg::usual_brightness(probe));
     }

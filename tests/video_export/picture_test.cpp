@@ -84,6 +84,24 @@ TEST_F(PictureTest, PicturesThatStandAreCutAsExactly) {
     }
 }
 
+// A call in a browser does that when the line gets better or worse.
+TEST_F(PictureTest, PictureThatChangesItsSizeStaysWhole) {
+    const Arguments usual = {"-c:v", "libvpx"}, large = {"-c:v", "libvpx", "-vf", "scale=384:192"};
+    make_numbered(home / "usual.webm", 1, usual);
+    make_numbered(home / "large.webm", 1, large);
+    write(home / "parts.txt", "file usual.webm\nfile large.webm\nfile usual.webm\n");
+    run("ffmpeg", {"-f", "concat", "-i", home / "parts.txt", "-c", "copy", home / "call.webm"});
+    Json sent = job(R"({"segments": [[500, 2500], [2600, 2700]]})");
+    sent["key"] = import(home / "call.webm");
+    const Frames clip(exported(sent));
+    ASSERT_EQ(clip.count(), 63);
+    for (int frame = 0; frame < 63; ++frame) {
+        EXPECT_EQ(clip.number(frame), (frame < 60 ? frame + 15 : frame + 18) % 30) << frame;
+        EXPECT_THAT(clip.at(frame, 16, 64), Shows(kRed)) << frame;
+        EXPECT_THAT(clip.at(frame, 176, 64), Shows(kBlue)) << frame;
+    }
+}
+
 TEST_F(PictureTest, NoFrameIsDoubledOrLostWherePiecesMeet) {
     make_numbered(video, 60.2, {"-preset", "ultrafast"});
     const std::pair<const char*, const char*> cases[] = {{R"({"segments": [[0, 60000]]})", "1 кусков"},
