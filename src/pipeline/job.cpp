@@ -281,8 +281,9 @@ private:
         auto streams = ffmpeg::find_streams(queued_.path);
         if (!streams || streams->sound) return base::fail_text(std::move(reason));
         if (!streams->picture) return base::fail(kNoSound);
-        const auto seconds = ffmpeg::ffprobe_duration(queued_.path).value_or(0);
-        return Recognised{.words = {}, .duration_sec = static_cast<float>(seconds), .voices = {}};
+        const auto video = ffmpeg::probe_media(queued_.path);
+        const float seconds = video ? static_cast<float>(video->duration_ms) / 1000 : 0;
+        return Recognised{.words = {}, .duration_sec = seconds, .voices = {}};
     }
 
     base::Result<> listen(NewTranscript& transcript, const base::Json& stored) {

@@ -530,10 +530,10 @@ test('files that are not what they seem', async (t) => {
     await assert.rejects(app.call('allow_asset', { path }), /не найден/);
   }
 
-  // A video without sound has no words, but can be edited.
-  const silent = join(media, 'silent.mp4');
-  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', silent);
-  await app.process(silent);
+  // A video without sound has no words, but can be edited. A browser's states no length either.
+  const silent = join(media, 'silent.webm');
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=size=320x240:rate=25:duration=2', '-c:v', 'libvpx', '-live', '1', silent);
+  assert.equal((await app.process(silent))[0].duration_sec, 2);
   assert.equal((await app.call('video_project_get', { key: silent })).source.path, silent);
 
   await app.call('enqueue_paths', { paths: [join(media, '\uFFFD.wav')] });
