@@ -100,7 +100,8 @@ std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video);
 
 // Where the converter must seek for the pictures that a video shows from these places on: what it then reads
 // begins with the picture of that place, or before it. All in seconds from the beginning of the file.
-std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places);
+std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places,
+                                 const base::CancelFlag& cancel = {});
 
 // The frames that the first video stream really holds: the converter can end well and write too few.
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel = {});

@@ -205,18 +205,20 @@ struct KeyFrame {
 
 // At which seeks to these places arrive.
 std::vector<KeyFrame> key_frames_at(const fs::path& video, const std::vector<double>& places,
-                                    double beginning = 0) {
+                                    const base::CancelFlag& cancel, double beginning = 0) {
     std::vector<std::string> first_packets;
     for (double place : places)
         if (place > 0) first_packets.push_back(fmt::format("{:.6f}%+#1", beginning + place));
     if (first_packets.empty()) return {};
     const auto result =
-        run_probe(video, {"-select_streams", "v:0", "-read_intervals", base::join(first_packets, ","),
-                          "-show_entries", "packet=pts_time,dts_time:format=start_time", "-of", "json"});
+        run_probe(video,
+                  {"-select_streams", "v:0", "-read_intervals", base::join(first_packets, ","),
+                   "-show_entries", "packet=pts_time,dts_time:format=start_time", "-of", "json"},
+                  base::RunLimits{.time = time_to_probe(video), .cancel = &cancel});
     const Json answer = result ? base::parse_json(result->output).value_or(Json()) : Json();
     const Json& format = base::json_member(answer, "format");
     const double start = number_in(base::json_member(format, "start_time")).value_or(beginning);
-    if (start != beginning) return key_frames_at(video, places, start);
+    if (start != beginning) return key_frames_at(video, places, cancel, start);
     std::vector<KeyFrame> found;
     for (const Json& packet : base::json_member(answer, "packets")) {
         const auto decoded = number_in(base::json_member(packet, "dts_time"));
@@ -229,10 +231,10 @@ std::vector<KeyFrame> key_frames_at(const fs::path& video, const std::vector<dou
 // A seek goes by the order of decoding. Where pictures are reordered, it may come to a key frame that is
 // shown only after the place: the right one lies before it. False when all are right.
 bool pass_late_key_frames(const fs::path& video, const std::vector<double>& places,
-                          std::vector<double>& targets) {
+                          const base::CancelFlag& cancel, std::vector<double>& targets) {
     constexpr double kRounding = 0.002;  // some containers round times to milliseconds
     bool passed = false;
-    for (const auto& [decoded, shown] : key_frames_at(video, targets))
+    for (const auto& [decoded, shown] : key_frames_at(video, targets, cancel))
         for (size_t i = 0; i < places.size(); ++i) {
             if (targets[i] == 0 || decoded > targets[i] || shown <= places[i] + kRounding) continue;
             targets[i] = std::max(decoded - 0.001, 0.0);
@@ -365,13 +367,14 @@ std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video) {
     return starts ? std::optional(std::move(starts->picture)) : std::nullopt;
 }
 
-std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places) {
+std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places,
+                                 const base::CancelFlag& cancel) {
     constexpr int kMostPassed = 20;
     const int run_up = run_up_sec(video);
     std::vector<double> targets;
     for (double place : places) targets.push_back(std::max(place - run_up, 0.0));
     for (int i = 0; run_up == 0 && i < kMostPassed; ++i)
-        if (!pass_late_key_frames(video, places, targets)) break;
+        if (!pass_late_key_frames(video, places, cancel, targets)) break;
     return targets;
 }
 

@@ -136,12 +136,12 @@ private:
         ffmpeg::append(output, encoder.arguments);
         ffmpeg::append(
             output, {"-g", std::to_string(2 * job_.fps), "-f", "mp4", ffmpeg::file_url(piece_file(number))});
-        auto frames =
-            shop_.convert(build_video_graph(work_, piece, *scripts), fmt::format("g{:04}.txt", number),
-                          output, fmt::format("кусок {} ({}) не закодировался", number, encoder.name),
-                          [&](uint64_t done, uint64_t) {
-                              report(static_cast<double>(piece.frames.first + done) / job_.frames);
-                          });
+        auto frames = shop_.convert(build_video_graph(work_, piece, *scripts, shop_.control.cancel),
+                                    fmt::format("g{:04}.txt", number), output,
+                                    fmt::format("кусок {} ({}) не закодировался", number, encoder.name),
+                                    [&](uint64_t done, uint64_t) {
+                                        report(static_cast<double>(piece.frames.first + done) / job_.frames);
+                                    });
         if (!frames) return base::pass(frames);
         return expect_frames(piece_file(number), *frames, piece.length());
     }

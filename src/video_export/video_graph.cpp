@@ -50,8 +50,14 @@ struct Footage {
 // The text always ends in the open chain of the picture so far, to which each step adds.
 class GraphBuilder {
 public:
-    GraphBuilder(const Export& work, const Piece& piece, const ScriptFiles& scripts)
-        : work_(work), job_(work.job), piece_(piece), scripts_(scripts), matrix_(matrix_of(work.probe)) {}
+    GraphBuilder(const Export& work, const Piece& piece, const ScriptFiles& scripts,
+                 const base::CancelFlag& cancel)
+        : work_(work),
+          job_(work.job),
+          piece_(piece),
+          scripts_(scripts),
+          cancel_(cancel),
+          matrix_(matrix_of(work.probe)) {}
 
     ffmpeg::Graph build() {
         read_source();
@@ -128,7 +134,7 @@ private:
             const double latest = footage.duration_sec - kEndMarginSec;
             places.push_back(std::min(stretch.start_sec - footage.offset_sec, latest));
         }
-        const std::vector<double> seeks = ffmpeg::seek_targets(footage.file, places);
+        const std::vector<double> seeks = ffmpeg::seek_targets(footage.file, places, cancel_);
         std::string stretches;
         for (size_t i = 0; i < seeks.size(); ++i) {
             read_stretch(footage, piece_.stretches[i], seeks[i]);
@@ -305,6 +311,7 @@ private:
     const ExportJob& job_;
     const Piece& piece_;
     const ScriptFiles& scripts_;
+    const base::CancelFlag& cancel_;
     const Matrix matrix_;
     const std::string count_frames_ = fmt::format("settb=1/{},setpts=N", job_.fps);
     ffmpeg::Graph graph_;
@@ -329,8 +336,9 @@ std::map<std::string, std::string_view> picture_files(const ExportJob& job) {
     return files;
 }
 
-ffmpeg::Graph build_video_graph(const Export& work, const Piece& piece, const ScriptFiles& scripts) {
-    return GraphBuilder(work, piece, scripts).build();
+ffmpeg::Graph build_video_graph(const Export& work, const Piece& piece, const ScriptFiles& scripts,
+                                const base::CancelFlag& cancel) {
+    return GraphBuilder(work, piece, scripts, cancel).build();
 }
 
 }  // namespace video_export
