@@ -190,8 +190,8 @@ private:
                        chroma, during(frames));
         } else {
             const int64_t square = kind == 0 ? side : size;
-            // In 4:2:0 four squares would share one colour.
-            graph_.add(",format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor",
+            // In 4:2:0 four squares would share one colour. The first scale keeps this format to the area.
+            graph_.add(",scale,format=yuv444p,scale={}:{}:flags=area,scale={}:{}:flags=neighbor",
                        (area.w + square - 1) / square, (area.h + square - 1) / square, area.w, area.h);
         }
         const std::string hidden = hold();

@@ -173,6 +173,16 @@ TEST_F(PictureTest, AreasAreHiddenAndLitOnTheirFrames) {
     }
 }
 
+// The encoder looks some 40 frames ahead: what comes before that tells whether it got the same pictures.
+TEST_F(PictureTest, HiddenAreaLeavesTheOtherPicturesAsTheyAre) {
+    make_numbered(video, 3, {"-vf", "noise=alls=90"});
+    auto first_frames = [&](const char* changes) {
+        return run("ffmpeg", {"-i", exported(job(changes)), "-an", "-frames:v", "20", "-f", "framemd5", "-"});
+    };
+    EXPECT_EQ(first_frames(R"({"segments": [[0, 3000]], "blur": [[88, 90, 64, 32, 64, 64, 1, 16]]})"),
+              first_frames(R"({"segments": [[0, 3000]]})"));
+}
+
 TEST_F(PictureTest, WebcamKeepsInStepAndChangesItsView) {
     make_numbered(video, 4);
     Json sent = job(R"({"segments": [[0, 1000], [1500, 3500]], "stage": {"w": 192, "h": 288},
