@@ -6,6 +6,7 @@
 #include <cstring>
 #include <new>
 #include <numbers>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -48,6 +49,7 @@ public:
         carry_ += bytes.substr(whole);
     }
     bool complete() const { return carry_.empty(); }
+    double seconds() const { return static_cast<double>(samples_.size()) / base::kSpeechRate; }
     std::vector<float> take() { return std::move(samples_); }
 
 private:
@@ -111,15 +113,68 @@ private:
 };
 
 // Where the file has no sound silence stands in, so that each word keeps its time.
-Arguments sound_filters(const SoundTracks& tracks) {
+Arguments sound_filters(const std::vector<size_t>& heard) {
     constexpr const char* kResample = "aresample=16000:async=1:first_pts=0";
-    if (tracks.heard.empty()) return {"-af", kResample};
-    if (tracks.heard.size() == 1)
-        return {"-map", fmt::format("0:a:{}", tracks.heard.front()), "-af", kResample};
+    if (heard.empty()) return {"-af", kResample};
+    if (heard.size() == 1) return {"-map", fmt::format("0:a:{}", heard.front()), "-af", kResample};
     std::string graph;
-    for (size_t track : tracks.heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, kResample, track);
-    for (size_t track : tracks.heard) graph += fmt::format("[a{}]", track);
-    return {"-filter_complex", graph + fmt::format("amix=inputs={}", tracks.heard.size())};
+    for (size_t track : heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, kResample, track);
+    for (size_t track : heard) graph += fmt::format("[a{}]", track);
+    return {"-filter_complex", graph + fmt::format("amix=inputs={}", heard.size())};
+}
+
+base::ProcessOptions converter_to_samples(const fs::path& converter, Arguments input,
+                                          const SoundTracks& tracks) {
+    base::ProcessOptions options{.program = converter, .arguments = std::move(input)};
+    append(options.arguments, sound_filters(tracks.heard));
+    append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
+                               // Written in blocks of 32 KB, not in crumbs.
+                               "-flush_packets", "0", "-f", "f32le", "pipe:1"});
+    options.output = options.errors = base::Stream::pipe;
+    options.niceness = kNiceness;
+    return options;
+}
+
+// The converter's status when it couldn't decode two thirds of the packets. What it could has come all the
+// same.
+constexpr int kMostlyUnreadable = 69;
+
+bool may_lack_packets(const SoundTracks& tracks, double seconds) {
+    return seconds > 0 && (tracks.has_silent_packets || tracks.breaks_off_at(seconds));
+}
+
+// The reader opens the file: it is the child itself, or hands it the sound.
+base::Result<std::vector<float>> take_samples(base::Process& child, base::Process& reader,
+                                              const fs::path& media, const SoundTracks& tracks,
+                                              const base::CancelFlag& cancel) {
+    SampleStream samples;
+    StereoStream stereo(samples);
+    Head errors;
+    Outputs outputs(
+        child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : stereo.add(bytes); },
+        [&](std::string_view bytes) { errors.add(bytes); }, reader);
+    std::optional<base::ExitStatus> status;
+    try {
+        while (!status && !cancel.is_set()) status = outputs.step();
+        if (cancel.is_set()) return base::fail_cancelled();
+        if (status->ok()) status = reader.wait();
+        stereo.finish();
+        const bool has_ended =
+            status->ok() || (status->code == kMostlyUnreadable &&
+                             may_lack_packets(tracks, samples.seconds()) && !is_protected(media));
+        if (has_ended && samples.complete() && !was_pulled_out(media, errors.text(), cancel))
+            return samples.take();
+        base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
+                       errors.text());
+        if (status->ok() || status->signal != 0)
+            return base::fail("FFmpeg неожиданно остановился — попробуйте ещё раз");
+        // Nobody should throw away what only another account may read.
+        if (errors.text().contains("Permission denied")) return base::system_failure(EACCES);
+        if (is_protected(media)) return base::fail("файл защищён от копирования");
+        return base::fail("файл повреждён или это не аудио и не видео");
+    } catch (const std::bad_alloc&) {
+        return base::fail("недостаточно памяти для декодирования аудио");
+    }
 }
 
 }  // namespace
@@ -152,42 +207,35 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
                                                 const base::CancelFlag& cancel) {
     auto converter = ffmpeg_path();
     if (!converter) return base::pass(converter);
-    base::ProcessOptions options;
-    options.program = *converter;
-    options.arguments = only(Part::sound);
-    append(options.arguments, media_input(media));
-    append(options.arguments, sound_filters(tracks));
-    append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
-                               // Written in blocks of 32 KB, not in crumbs.
-                               "-flush_packets", "0", "-f", "f32le", "pipe:1"});
-    options.output = options.errors = base::Stream::pipe;
-    options.niceness = kNiceness;
-    auto child = base::Process::start(options);  // killed and reaped however this function ends
+    // The children are killed and reaped however this function ends.
+    Arguments input = only(Part::sound);
+    append(input, kOneForm);
+    append(input, media_input(media));
+    auto child = base::Process::start(converter_to_samples(*converter, std::move(input), tracks));
     if (!child) return base::pass(child);
+    auto samples = take_samples(*child, *child, media, tracks, cancel);
+    if (samples || samples.error().cancelled()) return samples;
+    if (const int code = child->wait().code; code <= 0 || code == kMostlyUnreadable) return samples;
 
-    SampleStream samples;
-    StereoStream stereo(samples);
-    Head errors;
-    Outputs outputs(
-        *child, [&](std::string_view bytes) { tracks.mono ? samples.add(bytes) : stereo.add(bytes); },
-        [&](std::string_view bytes) { errors.add(bytes); });
-    std::optional<base::ExitStatus> status;
-    try {
-        while (!status && !cancel.is_set()) status = outputs.step();
-        if (cancel.is_set()) return base::fail_cancelled();
-        stereo.finish();
-        if (status->ok() && samples.complete() && !was_pulled_out(media, errors.text(), cancel))
-            return samples.take();
-        base::log_warn("FFmpeg не прочитал {} ({}): {}", base::path_text(media), status->text(),
-                       errors.text());
-        if (status->ok() || status->signal != 0)
-            return base::fail("FFmpeg неожиданно остановился — попробуйте ещё раз");
-        // Nobody should throw away what only another account may read.
-        if (errors.text().contains("Permission denied")) return base::system_failure(EACCES);
-        return base::fail("файл повреждён или это не аудио и не видео");
-    } catch (const std::bad_alloc&) {
-        return base::fail("недостаточно памяти для декодирования аудио");
-    }
+    base::ProcessOptions reading{.program = *converter, .arguments = only(Part::sound)};
+    append(reading.arguments, media_input(media));
+    append(reading.arguments, in_one_form(tracks.heard, base::kSpeechRate));
+    append(reading.arguments, {"-v", "error", "-flush_packets", "0", "pipe:1"});
+    reading.output = reading.errors = base::Stream::pipe;
+    reading.niceness = kNiceness;
+    auto reader = base::Process::start(reading);
+    if (!reader) return base::pass(reader);
+    SoundTracks even = tracks;
+    even.mono = false;
+    std::iota(even.heard.begin(), even.heard.end(), 0);
+    input = kOneFormInput;
+    input.push_back("pipe:0");
+    auto filling = converter_to_samples(*converter, std::move(input), even);
+    filling.input_from = &*reader;
+    filling.errors = base::Stream::null;
+    child = base::Process::start(filling);
+    if (!child) return base::pass(child);
+    return take_samples(*child, *reader, media, even, cancel);
 }
 
 }  // namespace ffmpeg

@@ -66,8 +66,13 @@ struct SoundTracks {
     bool left_out = false;  // there are others, in which something else is said
     // How long the file's own header says that its sound is; nothing when that could only be guessed.
     std::optional<double> promised_seconds;
+    bool has_silent_packets = false;  // telephones': the converter takes them for errors
+
+    bool breaks_off_at(double seconds) const;  // which the user is told
 };
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
+
+bool is_protected(const fs::path& media);  // only the program for which it was bought can read it
 
 // By which the file's first sound track is known, whatever its tags, its pictures and its head say. "" when
 // it can't be read.

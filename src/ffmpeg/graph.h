@@ -17,6 +17,13 @@ using Arguments = std::vector<std::string>;
 void append(Arguments& arguments, const Arguments& more);
 std::string seconds_text(int64_t ms);  // "1.250"
 
+// Where the sound's channels or its rate change, in a broadcast or in joined files, filters begin anew, and
+// their times with them. Before an input of sound: the converter fails there instead.
+inline const Arguments kOneForm = {"-reinit_filter:a", "0"};
+// After the input: such sound as stereo throughout, with its time stamps. The output's name follows.
+Arguments in_one_form(const std::vector<size_t>& tracks, unsigned rate);
+inline const Arguments kOneFormInput = {"-copyts", "-f", "nut", "-i"};  // and what reads that
+
 // A filter graph together with the inputs that it names by their index.
 class Graph {
 public:

@@ -17,9 +17,10 @@ std::string Head::text() const {
     return std::string(base::first_chars(base::trim(valid), 400));
 }
 
-Outputs::Outputs(base::Process& child, Take output, Take errors)
+Outputs::Outputs(base::Process& child, Take output, Take errors, const base::Process& reader)
     : child_(child),
-      ends_{End{child.output_fd(), std::move(output), true}, End{child.errors_fd(), std::move(errors), true}},
+      ends_{End{child.output_fd(), std::move(output), true},
+            End{reader.errors_fd(), std::move(errors), true}},
       block_(kPipeSize) {
     ::fcntl(child.output_fd(), F_SETPIPE_SZ, kPipeSize);
 }

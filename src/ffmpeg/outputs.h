@@ -44,12 +44,14 @@ inline bool source_broke_off(std::string_view errors) {
 bool was_pulled_out(const std::filesystem::path& media, std::string_view errors,
                     const base::CancelFlag& cancel);
 
-// Both outputs of a running child, read on one thread so that neither can fill up and stop it.
+// Both outputs of a running child, read on one thread so that neither can fill up and stop it. The errors may
+// be those of another one, from which it gets its input.
 class Outputs {
 public:
     using Take = std::function<void(std::string_view)>;
 
-    Outputs(base::Process& child, Take output, Take errors);
+    Outputs(base::Process& child, Take output, Take errors) : Outputs(child, output, errors, child) {}
+    Outputs(base::Process& child, Take output, Take errors, const base::Process& reader);
 
     // Reads what comes, or waits a while for it. The status once the child has ended and everything is read.
     std::optional<base::ExitStatus> step();

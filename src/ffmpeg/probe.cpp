@@ -303,6 +303,7 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
         if (!is_readable) continue;
         const int64_t channels = base::json_int(streams[i], "channels");
         has_mono |= channels == 1;
+        tracks.has_silent_packets |= base::json_string(streams[i], "codec_name").starts_with("amr");
         is_surround |= channels > 2;
         tracks.mono &= channels == 1;
         if (!main && base::json_int(base::json_member(streams[i], "disposition"), "default") == 1) main = i;
@@ -316,6 +317,20 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
     tracks.heard = {main.value_or(tracks.heard.front())};
     tracks.mono = base::json_int(streams[tracks.heard.front()], "channels") == 1;
     return tracks;
+}
+
+bool SoundTracks::breaks_off_at(double seconds) const {
+    const double promised = promised_seconds.value_or(0);
+    return seconds < promised - std::max(2.0, promised / 100);
+}
+
+bool is_protected(const fs::path& media) {
+    auto result =
+        run_probe(media, {"-v", "warning", "-select_streams", "a", "-read_intervals", "%+#1", "-show_entries",
+                          "stream=codec_tag_string:packet_side_data=side_data_type", "-of", "csv=p=0"});
+    if (!result) return false;
+    return result->output.contains("Encryption info") || result->output.contains("drms") ||
+           result->errors.contains("DRM protected");
 }
 
 base::Result<MediaProbe> probe_media(const fs::path& video, std::string_view format) {

@@ -344,8 +344,7 @@ private:
         if (!samples)
             return samples.error().cancelled() ? base::pass(samples) : without_samples(samples.error().text);
         events_.stage("audio", 1);
-        note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate,
-                           tracks.promised_seconds.value_or(0));
+        note_missing_sound(static_cast<double>(samples->size()) / base::kSpeechRate, tracks);
         if (tracks.left_out)
             remarks_.push_back({fmt::format("В «{}» несколько звуковых дорожек: расшифрована только основная",
                                             display_name(queued_.path))});
@@ -395,14 +394,14 @@ private:
     }
 
     // The converter gives what there is of a cut-off file and calls that a success.
-    void note_missing_sound(double seconds, double promised) {
-        if (seconds >= promised - std::max(2.0, promised / 100)) return;
+    void note_missing_sound(double seconds, const ffmpeg::SoundTracks& tracks) {
+        if (!tracks.breaks_off_at(seconds)) return;
         auto clock = [](double time) {
             const auto whole = base::saturate<int64_t>(std::round(time));
             return fmt::format("{}:{:02}", whole / 60, whole % 60);
         };
         const std::string trouble = fmt::format("оборван или повреждён: расшифровано только {} из {}",
-                                                clock(seconds), clock(promised));
+                                                clock(seconds), clock(*tracks.promised_seconds));
         base::log_warn("задача: {} {}", queued_.path, trouble);
         remarks_.push_back({fmt::format("«{}» {}", display_name(queued_.path), trouble), true});
     }

@@ -98,6 +98,69 @@ TEST_F(FfmpegTest, AnyMediaBecomesSamples) {
                   "файл повреждён или это не аудио и не видео");
 }
 
+TEST_F(FfmpegTest, WordsKeepTheirTimeWhereTheSoundChangesItsForm) {
+    struct Case {
+        const char* name;
+        std::vector<std::string> before, after;
+    };
+    for (const Case& c : {
+             Case{"joined.mp2", {"-ac", "1"}, {"-ac", "2"}},
+             {"broadcast.ac3", {"-ac", "2"}, {"-ac", "6"}},
+             {"faster.mp2", {"-ar", "44100"}, {"-ar", "48000"}},
+             {"slower.mp2", {"-ar", "48000"}, {"-ar", "44100"}},
+         }) {
+        // Each part is silent in its first half.
+        std::string both;
+        for (auto options : {c.before, c.after}) {
+            options.insert(options.begin(), {"-i", "sine=duration=5,adelay=5000:all=1"});
+            both += *base::read_file(make(c.name, options));
+        }
+        write(home / c.name, both);
+        auto samples = ffmpeg::decode_f32_16k(home / c.name, cancel);
+        ASSERT_TRUE(samples) << c.name << samples.error().text;
+        EXPECT_NEAR(samples->size(), 20 * 16'000, 2'000) << c.name;
+        for (size_t second = 0; second < 20; ++second)
+            EXPECT_EQ(level(std::span(*samples).subspan(second * 16'000 + 4'000, 8'000)) > 0.02,
+                      second / 5 % 2 == 1)
+                << c.name << " in second " << second;
+    }
+}
+
+TEST_F(FfmpegTest, WhatCantBeDecodedIsTold) {
+    // A telephone sends no sound while nobody speaks.
+    const std::string speech = "\x3c" + std::string(31, '\x15');
+    std::string call = "#!AMR\n";
+    for (int i = 0; i < 300; ++i) call += i < 50 || i >= 250 ? speech : "\x7c";
+    write(home / "call.amr", call);
+    auto samples = ffmpeg::decode_f32_16k(home / "call.amr", cancel);
+    ASSERT_TRUE(samples) << samples.error().text;
+    EXPECT_NEAR(samples->size(), 6 * 16'000, 1'000);
+
+    const std::vector<std::string> sound = {"-i",       "anoisesrc=duration=60", "-c:a", "aac", "-movflags",
+                                            "faststart"};
+    const auto whole = *base::read_file(make("a.m4a", sound));
+    auto without = [&](const char* name, size_t from, size_t to) {
+        std::string bytes = whole;
+        write(home / name, bytes.replace(from, to - from, to - from, '\0'));
+        return home / name;
+    };
+    const auto begun = without("begun.m4a", whole.size() / 4, whole.size());
+    samples = ffmpeg::decode_f32_16k(begun, cancel);
+    ASSERT_TRUE(samples) << samples.error().text;
+    EXPECT_NEAR(samples->size(), 15 * 16'000, 32'000);
+    EXPECT_TRUE(ffmpeg::find_sound_tracks(begun, cancel).breaks_off_at(15));
+    EXPECT_FALSE(ffmpeg::find_sound_tracks(begun, cancel).breaks_off_at(59));
+
+    const auto hollow = without("hollow.m4a", whole.size() / 8, whole.size() * 7 / 8);
+    EXPECT_EQ(ffmpeg::decode_f32_16k(hollow, cancel).error().text,
+              "файл повреждён или это не аудио и не видео")
+        << "nobody would see that it isn't whole";
+    const std::string key(32, '7');
+    auto bought = make("bought.m4a", {"-i", "sine=duration=5", "-c:a", "aac", "-encryption_scheme",
+                                      "cenc-aes-ctr", "-encryption_key", key, "-encryption_kid", key});
+    EXPECT_EQ(ffmpeg::decode_f32_16k(bought, cancel).error().text, "файл защищён от копирования");
+}
+
 TEST_F(FfmpegTest, NoSideOfStereoIsLost) {
     struct Case {
         const char* right;  // beside "sin(440*2*PI*t)"
