@@ -229,7 +229,7 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
     even.mono = false;
     std::iota(even.heard.begin(), even.heard.end(), 0);
     input = kOneFormInput;
-    input.push_back("pipe:0");
+    append(input, {"-i", "pipe:0"});
     auto filling = converter_to_samples(*converter, std::move(input), even);
     filling.input_from = &*reader;
     filling.errors = base::Stream::null;

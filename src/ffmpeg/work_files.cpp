@@ -14,7 +14,8 @@ std::string export_error_text(std::string_view error) {
         {"not enough space", kDiskFull},
         {"disk full", kDiskFull},
         {"file too large", kFileTooLarge},
-        {"permission denied", kFolderNotWritable}};
+        {"permission denied", kFolderNotWritable},
+        {"changing audio frame properties on the fly", kSoundChanges}};
     const std::string lowered = base::lower_ascii(error);
     for (auto [words, sentence] : kCauses)
         if (lowered.contains(words)) return sentence;

@@ -33,14 +33,16 @@ bool needs_denoise_model(const AudioFilter& filter) {
     return noise && !noise->speex;
 }
 
+ffmpeg::Arguments stretch_of(const TrackSource& source) {
+    if (!source.start_ms) return {};
+    return {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t", ffmpeg::seconds_text(source.length_ms)};
+}
+
 void read_source(ffmpeg::Graph& graph, const TrackSource& source) {
-    ffmpeg::Arguments options;
-    if (source.start_ms)
-        options = {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t",
-                   ffmpeg::seconds_text(source.length_ms)};
-    graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0",
-              graph.add_media(source.file, ffmpeg::Part::sound, options), source.stream,
-              source.mono ? "pan=stereo|c0=c0|c1=c0," : "");
+    ffmpeg::Arguments options = ffmpeg::kOneForm;
+    ffmpeg::append(options, stretch_of(source));
+    graph.add("[{}:a:{}]{}{}", graph.add_media(source.file, ffmpeg::Part::sound, options), source.stream,
+              source.mono ? "pan=stereo|c0=c0|c1=c0," : "", ffmpeg::kInStep);
 }
 
 // Each step reads the file of the one before, which is deleted then: there are never more than two.
@@ -80,10 +82,22 @@ private:
         return {};
     }
 
-    Outcome run_converter(FilterStep step, const std::string& name, const std::string& output) const {
+    // For sound that changes its form midway.
+    ffmpeg::FfmpegOutcome make_even(const std::string& file) const {
         ffmpeg::Graph graph;
-        if (latest_.empty())
+        graph.add_media(render_.source.file, ffmpeg::Part::sound, stretch_of(render_.source));
+        auto arguments = graph.arguments(render_.converter, render_.folder, "");
+        ffmpeg::append(*arguments, ffmpeg::in_one_form({render_.source.stream}, kSampleRate));
+        arguments->push_back(ffmpeg::file_url(file));
+        return ffmpeg::run_with_progress(render_.converter, render_.folder, *arguments, control_);
+    }
+
+    Outcome run_converter(FilterStep step, const std::string& name, const std::string& output) {
+        ffmpeg::Graph graph;
+        if (latest_.empty() && even_.empty())
             read_source(graph, render_.source);
+        else if (latest_.empty())
+            graph.add("[{}:a]{}", graph.add_input(even_, ffmpeg::kOneFormInput), ffmpeg::kInStep);
         else
             graph.add("[{}:a]anull", graph.add_input(latest_, raw_options()));
         graph.add("[src];{}", ffmpeg_graph(step));
@@ -93,10 +107,19 @@ private:
         ffmpeg::append(*arguments,
                        {"-map", "[o]", "-c:a", "pcm_f32le", "-f", "f32le", ffmpeg::file_url(output)});
         const double total_us = static_cast<double>(std::max<uint64_t>(render_.source.length_ms, 1)) * 1000;
-        const auto ran = ffmpeg::run_with_progress(
+        auto ran = ffmpeg::run_with_progress(
             render_.converter, render_.folder, *arguments, control_, [&](uint64_t, uint64_t time_us) {
                 report(step, std::min(static_cast<double>(time_us) / total_us, 1.0));
             });
+        if (ran.kind == ran.failed && ffmpeg::export_error_text(ran.text) == ffmpeg::kSoundChanges) {
+            const std::string even = fmt::format("trk-{}.nut", render_.track);
+            const base::ScopeGuard tidy([&] { base::remove_quietly(render_.folder / even); });
+            ran = make_even(even);
+            if (ran.kind == ran.finished) {
+                even_ = even;
+                return run_converter(step, name, output);
+            }
+        }
         if (ran.kind == ran.finished) return {};
         if (ran.kind == ran.cancelled) return cancelled();
         if (ran.kind == ran.not_started) return failure({ffmpeg::kConverterMissing});
@@ -143,6 +166,7 @@ private:
     const std::vector<FilterChain> steps_;
     size_t done_ = 0;
     std::string latest_;  // name of the last step's output
+    std::string even_;    // that of the source in one form, when it had to be made
 };
 
 }  // namespace

@@ -165,8 +165,18 @@ private:
         if (!has_sound()) return {};
         Result<> done = filter_tracks(stage(shares.filters));
         const Report report = stage(shares.mix);
-        if (done && !tracks_.empty())
-            done = render_sound(shop_, job_.segments, tracks_, share_of(report, 0, 0.5));
+        const Report mixing = share_of(report, 0, 0.5);
+        if (done && !tracks_.empty()) done = render_sound(shop_, job_.segments, tracks_, mixing);
+        if (!done && done.error().text == ffmpeg::kSoundChanges) {
+            // No stretch can be read by itself then.
+            for (SoundTrack& track : tracks_) {
+                track.filter_steps = std::max<size_t>(track.filter_steps, 1);
+                track.source.surround = true;
+            }
+            base::remove_quietly(shop_.folder / kMixFile);
+            done = filter_tracks([](double) {});
+            if (done) done = render_sound(shop_, job_.segments, tracks_, mixing);
+        }
         if (done) done = encode_sound(shop_, job_, !tracks_.empty(), share_of(report, 0.5, 0.5));
         return done;
     }
@@ -175,7 +185,7 @@ private:
         double steps = 0, done = 0;
         for (const SoundTrack& track : tracks_) steps += track.filter_steps;
         for (SoundTrack& track : tracks_) {
-            if (track.filter_steps == 0) continue;
+            if (track.filter_steps == 0 || !track.rendered.empty()) continue;
             auto file = live_filters::render_offline(
                 {shop_.converter, shop_.folder, track.source, track.chain, work_.anchor, track.name,
                  share_of(report, done / steps, track.filter_steps / steps)},

@@ -89,18 +89,18 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
     std::string mixed;
     for (const SoundTrack& track : tracks) {
         if (track.rendered.empty()) {
-            if (!video) video = graph.add_media(track.source.file, ffmpeg::Part::sound, stretch);
-            // Samples are counted from here on, so silence stands in where the file has none.
-            graph.add("[{}:a:{}]{}aresample=async=1:first_pts=0,{}", *video, track.source.stream,
-                      track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "",
-                      track.source.surround ? kSurround : "");
+            ffmpeg::Arguments options = ffmpeg::kOneForm;
+            ffmpeg::append(options, stretch);
+            if (!video) video = graph.add_media(track.source.file, ffmpeg::Part::sound, options);
+            graph.add("[{}:a:{}]{}{},", *video, track.source.stream,
+                      track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "", ffmpeg::kInStep);
         } else {
             ffmpeg::Arguments options = live_filters::raw_options();
             ffmpeg::append(options, stretch);
             graph.add("[{}:a:0]", graph.add_input(track.rendered, options));
         }
-        graph.add("{},atrim=start_sample={},asetpts=N/SR/TB,{}", kAsMix, run_up * kSamplesPerMs,
-                  tempo_filters(segment));
+        graph.add("{}{},atrim=start_sample={},asetpts=N/SR/TB,{}", track.source.surround ? kSurround : "",
+                  kAsMix, run_up * kSamplesPerMs, tempo_filters(segment));
         if (segment.mute || !is_single) graph.add("volume={:.2f},", segment.mute ? 0 : track.level);
         graph.add("{0},afade=t=in:start_sample=0:nb_samples={1},afade=t=out:start_sample={2}:nb_samples={1}",
                   cut_to(samples), fade, samples - fade);

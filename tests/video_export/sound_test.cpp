@@ -96,6 +96,32 @@ TEST_F(SoundTest, SoundThatBeginsLateOrBreaksOffStaysInStep) {
     }
 }
 
+TEST_F(SoundTest, SoundThatChangesItsFormStaysInStep) {
+    // Advertising in stereo, the film in surround: in its second n the tone has (n + 1) · 200 Hz.
+    std::string broadcast;
+    for (const char* channels : {"2", "6"}) {
+        const fs::path part = home / "part.ac3";
+        const int first = *channels == '2' ? 1 : 3;
+        const std::string tone =
+            fmt::format("aevalsrc='0.25*sin(2*PI*200*(floor(t)+{})*t)':s=48000:d=2", first);
+        ASSERT_TRUE(base::run_process({.program = "ffmpeg",
+                                       .arguments = {"-y", "-f", "lavfi", "-i", tone, "-ac", channels, part}})
+                        ->status.ok());
+        broadcast += *base::read_file(part);
+    }
+    write(home / "whole.ac3", broadcast);
+    for (const char* filters : {"[]", R"([{"id": "i", "type": "invert"}])"}) {
+        SCOPED_TRACE(filters);
+        Json sent = job(R"({"segments": [[0, 1000], [1500, 4000]]})");
+        sent["filters"] = {{"mix", Json::parse(filters)}};
+        sent["key"] = import(make_numbered(home / "film.mkv", 4,
+                                           {"-i", home / "whole.ac3", "-c:v", "libx264", "-c:a", "copy"}));
+        const Sound sound(exported(sent));
+        for (const auto& [hz, ms] : {std::pair{200, 500}, {400, 1250}, {600, 2000}, {800, 3000}})
+            EXPECT_GT(sound.level(hz, ms), 0.1) << hz;
+    }
+}
+
 TEST_F(SoundTest, MixHasItsLengthToTheSampleWhenTheSourceIsShorter) {
     using namespace video_export;
     const SoundTrack track{.name = "mix", .source = {make_tone(home / "short.m4a", "0.1", 1), 0, true}};
