@@ -43,10 +43,12 @@ base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, 
     const fs::path part = part_path(copy);
     base::ScopeGuard clear_up([&] { base::remove_quietly(part); });
     auto encoders = ffmpeg::h264_encoders(25, {"-preset", "ultrafast"});
-    // It lacks only a table of its places. To encode hours of sound takes a small computer minutes, in which
-    // the user waits for the place that he has chosen.
-    if (base::extension(source) == "mp3")
-        encoders.insert(encoders.begin(), {"MP3 без перекодирования", {"-vn", "-c:a", "copy"}});
+    // They lack only a table of their places. To encode hours of sound takes a small computer minutes, in
+    // which the user waits for the place that he has chosen.
+    const std::string type = base::extension(source);
+    if (type == "mp3" || type == "aac" || type == "amr")
+        encoders.insert(encoders.begin(), {"звук без перекодирования",
+                                           {"-vn", "-c:a", "copy", "-f", type == "amr" ? "mov" : "mp4"}});
     std::string problem;
     for (const ffmpeg::Encoder& encoder : encoders) {
         const auto ran = ffmpeg::run_with_progress(*converter, {}, copy_arguments(source, encoder, part),

@@ -131,9 +131,14 @@ test('the player', async (t) => {
         Object.defineProperty(element, 'duration', { get: () => (isTold ? get.call(element) : 0), configurable: true });
       }, event);
       await open(name);
-      await page.evaluate(() => app.seekToSeconds(20));
+      await page.evaluate(() => {
+        app.seekToSeconds(20);
+        app.player.play();
+      });
+      if (event === 'loadedmetadata') await page.waitForFunction(() => app.player.playing && app.player.state.previewPct !== null && app.player.element.paused);
       await copyIsReady(`/m/${name}.wav`);
-      await page.waitForFunction(() => app.player.element.currentTime === 20 && app.activeJob().durationSec === 60);
+      await playsBeyond(20);
+      await page.waitForFunction(() => app.activeJob().durationSec === 60);
       assert.equal(await copies(`/m/${name}.wav`), 1);
       if (event === 'loadedmetadata') assert.deepEqual(await page.evaluate(() => [...new Set(sought)]), [true]);
     }

@@ -167,12 +167,21 @@ TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
     EXPECT_EQ(*playback.open_stream(file), (Json{{"copy", ready["path"]}}));
 }
 
-TEST_F(PlaybackTest, AnMp3OnlyGetsATableOfItsPlaces) {
-    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", "-write_xing", "0", home / "old tape.MP3"});
-    EXPECT_EQ(*playback.make_preview(home / "old tape.MP3"), nullptr);
-    const auto [name, ready] = end_of_copy();
-    ASSERT_EQ(name, "preview:ready") << ready;
-    EXPECT_THAT(form_of(ready["path"].get<std::string>()), HasSubstr("mp3"));
+TEST_F(PlaybackTest, SoundOnlyGetsATableOfItsPlaces) {
+    const fs::path tape = home / "old tape.MP3", radio = home / "radio.aac", call = home / "call.amr";
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", "-write_xing", "0", tape});
+    videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", radio});
+    std::string frames = "#!AMR\n";
+    for (int i = 0; i < 150; ++i) frames += "\x3c" + std::string(31, '\x15');
+    write(call, frames);
+    for (const auto& [file, codec] : {std::pair{tape, "mp3"}, {radio, "aac"}, {call, "amr_nb"}}) {
+        EXPECT_EQ(*playback.make_preview(file), nullptr);
+        const auto [name, ready] = end_of_copy();
+        ASSERT_EQ(name, "preview:ready") << ready;
+        const auto copy = ready["path"].get<std::string>();
+        EXPECT_THAT(form_of(copy), HasSubstr(codec));
+        EXPECT_NEAR(*ffmpeg::ffprobe_duration(copy), 3, 0.1);
+    }
 }
 
 TEST_F(PlaybackTest, HalfACopyIsNotKeptWhenItsDiskWasPulledOut) {

@@ -259,6 +259,7 @@ export class Player {
   }
 
   #start() {
+    if (this.#awaitsCopy()) return;
     if (this.#isBeforePicture()) {
       this.#playOpening();
       return;
@@ -313,7 +314,7 @@ export class Player {
   }
 
   #followElement() {
-    if (this.#stopWarmUp || this.#settling) return;
+    if (this.#stopWarmUp || this.#settling || this.#awaitsCopy()) return;
     const plays = !this.element.paused;
     if (!this.#isBeforePicture()) this.#setPlaying(plays);
     else if (plays) this.#start();
@@ -344,8 +345,14 @@ export class Player {
 
   seekMedia(seconds) { this.seek(seconds + this.state.offset); }
 
+  /** The file would play another place than the chosen one, which only its copy will know. */
+  #awaitsCopy() { return this.#isGuess && this.#seekWaits && this.state.previewPct !== null; }
+
   #applySeek() {
-    if (this.#isGuess && this.state.previewPct !== null) return; // the copy will know the place
+    if (this.#awaitsCopy()) {
+      this.element.pause();
+      return;
+    }
     this.#seekWaits = false;
     this.element.currentTime = Math.max(0, this.time - this.state.offset);
   }
@@ -384,6 +391,11 @@ export class Player {
     }
     this.#seekWaits = true;
     this.#stopWarmUp = warmUp(this.element, () => this.#takeUp());
+  }
+
+  /** There will be no copy: the file's own guess has to do. */
+  goOnWithout() {
+    if (this.#seekWaits && this.#takesSeeks()) this.#takeUp();
   }
 
   /** The new source goes on where and how the record was. */

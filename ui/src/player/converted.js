@@ -163,6 +163,7 @@ export class Converted {
   onCopyError({ file, message }) {
     if (!this.#awaits(file)) return;
     this.#player.update({ previewPct: null });
+    this.#player.goOnWithout();
     const what = isVideoPath(this.copyOf) ? 'Ролик не подготовился к просмотру' : 'Звук не подготовился к прослушиванию';
     this.#app.addError(`${what}: ${errorText(message, 160)}`);
   }
