@@ -1,3 +1,7 @@
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -18,6 +22,27 @@ std::string output_of(const fs::path& program, std::vector<std::string> argument
     options.arguments = std::move(arguments);
     auto result = base::run_process(options, {}, {.time = std::chrono::seconds(30)});
     return result ? base::repair_utf8(result->output) : "";
+}
+
+// Whether a WAV holds more sound than its head says: it is over 4 GB, or its recorder lost its power. What
+// follows the sound otherwise is another chunk.
+bool outgrew_its_head(const fs::path& file) {
+    constexpr size_t kHead = 64 << 10, kChunk = 8;
+    const base::Fd fd = base::open_file(file);
+    std::string head(kHead, '\0');
+    head.resize(static_cast<size_t>(std::max<ssize_t>(::pread(fd.get(), head.data(), kHead, 0), 0)));
+    if (!head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return false;
+    uint32_t bytes = 0;
+    for (uint64_t at = 12; at + kChunk <= head.size(); at += kChunk + bytes + bytes % 2) {
+        std::memcpy(&bytes, head.data() + at + 4, sizeof bytes);
+        if (head.compare(at, 4, "data") != 0) continue;
+        if (bytes == 0) return false;  // it is read to its end
+        char next[4];
+        const auto end = static_cast<off_t>(at + kChunk + bytes + bytes % 2);
+        return ::pread(fd.get(), next, sizeof next, end) == sizeof next &&
+               !std::ranges::all_of(next, [](char c) { return c >= ' ' && c <= '~'; });
+    }
+    return false;
 }
 
 int parse_major_version(std::string_view text) {
@@ -56,7 +81,9 @@ std::vector<std::string> media_input(const fs::path& file) {
     constexpr const char* kContainers =
         "mov,matroska,avi,asf,flv,mpeg,mpegts,mpegvideo,m4v,h264,hevc,mxf,ogg,rm,dv,nut,gif,"
         "wav,w64,aiff,au,caf,mp3,aac,loas,flac,ac3,eac3,dts,amr,ape,wv";
-    return {"-format_whitelist", kContainers, "-i", file_url(file)};
+    std::vector<std::string> arguments = {"-format_whitelist", kContainers, "-i", file_url(file)};
+    if (outgrew_its_head(file)) arguments.insert(arguments.begin(), {"-ignore_length", "1"});
+    return arguments;
 }
 
 std::vector<std::string> only(Part part) {

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cmath>
+#include <cstring>
 #include <fstream>
 
 #include "base/hash.h"
@@ -159,6 +160,20 @@ TEST_F(FfmpegTest, WhatCantBeDecodedIsTold) {
     auto bought = make("bought.m4a", {"-i", "sine=duration=5", "-c:a", "aac", "-encryption_scheme",
                                       "cenc-aes-ctr", "-encryption_key", key, "-encryption_kid", key});
     EXPECT_EQ(ffmpeg::decode_f32_16k(bought, cancel).error().text, "файл защищён от копирования");
+}
+
+TEST_F(FfmpegTest, AWavIsReadBeyondWhatItsHeadSays) {
+    std::string wav = *base::read_file(make("s.wav", {"-i", "sine=duration=10", "-ar", "16000"}));
+    const size_t data = wav.find("data") + 4;
+    const uint32_t half = 160'000;
+    auto seconds = [&](const std::string& bytes) {
+        write(home / "s.wav", bytes);
+        return ffmpeg::decode_f32_16k(home / "s.wav", cancel)->size() / 16'000.0;
+    };
+    EXPECT_EQ(seconds(wav + "LIST" + std::string(20'000, '\1')), 10) << "what isn't sound isn't heard";
+    std::memcpy(wav.data() + data, &half, sizeof half);  // its recorder lost its power
+    EXPECT_EQ(seconds(wav), 10);
+    EXPECT_FALSE(ffmpeg::find_sound_tracks(home / "s.wav", cancel).breaks_off_at(10));
 }
 
 TEST_F(FfmpegTest, NoSideOfStereoIsLost) {
