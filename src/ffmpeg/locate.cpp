@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/disk.h"
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/process.h"
@@ -31,8 +32,10 @@ bool outgrew_its_head(const fs::path& file) {
     const base::Fd fd = base::open_file(file);
     std::string head(kHead, '\0');
     head.resize(static_cast<size_t>(std::max<ssize_t>(::pread(fd.get(), head.data(), kHead, 0), 0)));
-    if (!head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return false;
+    if (head.size() < kChunk + 4 || !head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return false;
     uint32_t bytes = 0;
+    std::memcpy(&bytes, head.data() + 4, sizeof bytes);
+    if (base::size_of(file) <= kChunk + bytes + 1) return false;  // its head knows where it ends
     for (uint64_t at = 12; at + kChunk <= head.size(); at += kChunk + bytes + bytes % 2) {
         std::memcpy(&bytes, head.data() + at + 4, sizeof bytes);
         if (head.compare(at, 4, "data") != 0) continue;

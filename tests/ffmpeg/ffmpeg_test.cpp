@@ -171,9 +171,15 @@ TEST_F(FfmpegTest, AWavIsReadBeyondWhatItsHeadSays) {
         return ffmpeg::decode_f32_16k(home / "s.wav", cancel)->size() / 16'000.0;
     };
     EXPECT_EQ(seconds(wav + "LIST" + std::string(20'000, '\1')), 10) << "what isn't sound isn't heard";
-    std::memcpy(wav.data() + data, &half, sizeof half);  // its recorder lost its power
-    EXPECT_EQ(seconds(wav), 10);
+    std::string filled = wav + std::string(4, '\0') + "\x20\x4e" + std::string(20'002, '\0');
+    const auto length = static_cast<uint32_t>(filled.size() - 8);
+    std::memcpy(filled.data() + 4, &length, sizeof length);
+    EXPECT_EQ(seconds(filled), 10) << "nor is what the head knows of, whatever its name";
+    for (size_t size : {size_t{4}, data}) std::memcpy(wav.data() + size, &half, sizeof half);
+    EXPECT_EQ(seconds(wav), 10) << "its recorder lost its power";
     EXPECT_FALSE(ffmpeg::find_sound_tracks(home / "s.wav", cancel).breaks_off_at(10));
+    write(home / "s.wav", "RIFF");
+    EXPECT_FALSE(ffmpeg::decode_f32_16k(home / "s.wav", cancel));
 }
 
 TEST_F(FfmpegTest, NoSideOfStereoIsLost) {
