@@ -215,7 +215,8 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
     if (!child) return base::pass(child);
     auto samples = take_samples(*child, *child, media, tracks, cancel);
     if (samples || samples.error().cancelled()) return samples;
-    if (const int code = child->wait().code; code <= 0 || code == kMostlyUnreadable) return samples;
+    const auto ended = child->wait_for({});  // it still runs when the memory didn't suffice
+    if (!ended || ended->code <= 0 || ended->code == kMostlyUnreadable) return samples;
 
     base::ProcessOptions reading{.program = *converter, .arguments = only(Part::sound)};
     append(reading.arguments, media_input(media));

@@ -1,5 +1,6 @@
 #include "ffmpeg/ffmpeg.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <cmath>
@@ -161,6 +162,19 @@ TEST_F(FfmpegTest, WhatCantBeDecodedIsTold) {
                                       "cenc-aes-ctr", "-encryption_key", key, "-encryption_kid", key});
     EXPECT_EQ(ffmpeg::decode_f32_16k(bought, cancel).error().text, "файл защищён от копирования");
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // these need more addresses themselves
+TEST_F(FfmpegTest, LongSoundEndsWithAnErrorWhenTheMemoryDoes) {
+    script("exec cat /dev/zero\n");
+    rlimit before{};
+    ::getrlimit(RLIMIT_AS, &before);
+    const rlimit scarce{rlim_t{1} << 30, before.rlim_max};
+    ::setrlimit(RLIMIT_AS, &scarce);
+    const base::ScopeGuard restore([&] { ::setrlimit(RLIMIT_AS, &before); });
+    EXPECT_EQ(ffmpeg::decode_f32_16k(home / "a.wav", cancel).error().text,
+              "недостаточно памяти для декодирования аудио");
+}
+#endif
 
 TEST_F(FfmpegTest, AWavIsReadBeyondWhatItsHeadSays) {
     std::string wav = *base::read_file(make("s.wav", {"-i", "sine=duration=10", "-ar", "16000"}));
