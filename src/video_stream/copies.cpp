@@ -46,7 +46,7 @@ base::Result<> build_preview_copy(const fs::path& source, const fs::path& copy, 
     // They lack only a table of their places. To encode hours of sound takes a small computer minutes, in
     // which the user waits for the place that he has chosen.
     const std::string type = base::extension(source);
-    if (type == "mp3" || type == "aac" || type == "amr")
+    if (type == "mp3" || type == "aac" || type == "amr" || type == "opus")
         encoders.insert(encoders.begin(), {"звук без перекодирования",
                                            {"-vn", "-c:a", "copy", "-f", type == "amr" ? "mov" : "mp4"}});
     std::string problem;

@@ -1,5 +1,8 @@
 #include "video_stream/video_stream.h"
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <cmath>
 
 #include "base/cache.h"
@@ -29,6 +32,20 @@ std::optional<std::string> finished_copy(const std::string& name) {
     return base::path_text(copy);
 }
 
+// The web view stands still where the second of two joined files begins: its pages have another number.
+bool is_joined_ogg(const fs::path& file) {
+    constexpr size_t kLongestPage = 65'307, kNumberAt = 14, kNumberEnd = 18;
+    const std::string start = base::read_start(file, kNumberEnd);
+    const uint64_t size = base::size_of(file);
+    if (!start.starts_with("OggS") || size < kNumberEnd) return false;
+    const base::Fd fd = base::open_file(file);
+    std::string end(std::min<uint64_t>(size, kLongestPage), '\0');
+    if (::pread(fd.get(), end.data(), end.size(), static_cast<off_t>(size - end.size())) != std::ssize(end))
+        return false;
+    const size_t last = end.rfind("OggS", end.size() - kNumberEnd);
+    return last != std::string::npos && end.compare(last + kNumberAt, 4, start, kNumberAt, 4) != 0;
+}
+
 }  // namespace
 
 struct Playback::Parts {
@@ -54,6 +71,7 @@ base::Result<Json> Playback::open_stream(const std::string& file) {
 }
 
 bool Playback::is_endless(const std::string& file) const {
+    if (base::extension(file) != "webm" && base::extension(file) != "mkv") return is_joined_ogg(file);
     const std::string head = base::read_start(file, 128);
     return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows
 }

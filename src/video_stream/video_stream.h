@@ -29,7 +29,7 @@ public:
     void page_closed();                                  // lets go of all files
 
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
-    // seconds away.
+    // seconds away. Nor does it find its way in joined Ogg files.
     bool is_endless(const std::string& file) const;
 
     // The copy's path, or null while it is made: "preview:progress", then "preview:ready" or "preview:error".

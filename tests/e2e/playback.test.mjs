@@ -104,10 +104,24 @@ test('sound whose length the web view only guesses plays as a copy, and so does 
   for (const file of files) {
     await click(app, 'button.nm', basename(file));
     await click(app, '.play');
-    await until(() => app.evaluate(`(({ duration, currentTime, paused }) => Math.abs(duration - 60) < 1 && currentTime > 0 && !paused)(document.querySelector('video'))`),
+    await app.evaluate(`void document.getElementById('app').__k.__k[0].__c.seekToSeconds(40)`);
+    await until(() => app.evaluate(`(({ duration, currentTime, paused }) => Math.abs(duration - 60) < 1 && currentTime > 40 && !paused)(document.querySelector('video'))`),
       `${file} to play`, PATIENCE);
     await click(app, '[aria-label=Главная]');
   }
+});
+
+test('joined files play beyond their joint, where the web view would stand still', async (t) => {
+  const home = newHome(t);
+  const [joined, rest] = ['Созвон.opus', 'rest.opus'].map((name) => join(home, name));
+  for (const part of [joined, rest]) ffmpeg('-f', 'lavfi', '-i', 'sine=d=30', part);
+  appendFileSync(joined, readFileSync(rest));
+  addRecord(new Korvel(home), joined, 60);
+  const app = await Korvel.start(t, { home, settings: {} });
+  await click(app, 'button.nm', basename(joined));
+  await click(app, '.play');
+  await app.evaluate(`void document.getElementById('app').__k.__k[0].__c.seekToSeconds(29)`);
+  await until(() => app.evaluate(`document.querySelector('video').currentTime > 31`), 'the second part to play', PATIENCE);
 });
 
 test("a place in the text is found in a video in fragments, after a leap of a broadcast stream, and in a browser's recording", async (t) => {

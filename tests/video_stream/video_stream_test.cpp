@@ -168,13 +168,23 @@ TEST_F(PlaybackTest, AnyPictureBecomesOneThatPlays) {
 }
 
 TEST_F(PlaybackTest, SoundOnlyGetsATableOfItsPlaces) {
-    const fs::path tape = home / "old tape.MP3", radio = home / "radio.aac", call = home / "call.amr";
+    const fs::path tape = home / "old tape.MP3", radio = home / "radio.aac", call = home / "call.amr",
+                   joined = home / "joined.opus";
     videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", "-write_xing", "0", tape});
     videos::run("ffmpeg", {"-f", "lavfi", "-i", "sine=d=3", radio});
     std::string frames = "#!AMR\n";
     for (int i = 0; i < 150; ++i) frames += "\x3c" + std::string(31, '\x15');
     write(call, frames);
-    for (const auto& [file, codec] : {std::pair{tape, "mp3"}, {radio, "aac"}, {call, "amr_nb"}}) {
+    std::string parts;
+    for (int i = 0; i < 2; ++i) {
+        videos::run("ffmpeg", {"-y", "-f", "lavfi", "-i", "sine=d=1.5", joined});
+        EXPECT_FALSE(playback.is_endless(joined));
+        parts += *base::read_file(joined);
+    }
+    write(joined, parts);
+    EXPECT_TRUE(playback.is_endless(joined));
+    for (const auto& [file, codec] :
+         {std::pair{tape, "mp3"}, {radio, "aac"}, {call, "amr_nb"}, {joined, "opus"}}) {
         EXPECT_EQ(*playback.make_preview(file), nullptr);
         const auto [name, ready] = end_of_copy();
         ASSERT_EQ(name, "preview:ready") << ready;

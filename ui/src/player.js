@@ -415,7 +415,7 @@ export class Player {
     if (!(durationSec > 0)) return false;
     if (isCopy) return this.converted.isStream && STREAM_FIRST.test(path) && Math.abs(more) > JUMP_SEC;
     if (isVideoPath(path)) return !videoPath && MAY_BE_IN_FRAGMENTS.test(path) && more < -LENGTH_SLACK_SEC;
-    return Math.abs(more) > LENGTH_SLACK_SEC;
+    return this.#isEndless || Math.abs(more) > LENGTH_SLACK_SEC;
   }
 
   /** The file knows its length best, unless it covers only a part of the text. */

@@ -25,9 +25,9 @@ export const mediaMethods = {
     }
   },
 
-  /** A recording of a browser, or one that broke off, has no table of its places. */
+  /** A recording of a browser, or one that broke off, has no table of its places, and joined files have several. */
   isEndless(file) {
-    return /\.(webm|mkv)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
+    return /\.(webm|mkv|ogg|oga|opus)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
   },
 
   /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */
