@@ -17,21 +17,63 @@ constexpr uint32_t kWorthWaiting = 10;  // segments; a farther one comes sooner 
 constexpr int kFirstStampSec =
     10;  // the encoders' first stamps lie before the start, and none may be negative
 
+// Beside a slide lie seconds of sound. Read together with the pictures, it would be written before the slide
+// and land in wrong segments, so each is read by itself. Both last to the end of the film: a segment without
+// pictures never comes, and one that awaits the next sound comes too late.
+struct Sources {
+    ffmpeg::Arguments inputs;
+    const char* sound;
+    std::string picture_end, sound_end;  // filters
+    ffmpeg::Arguments end;
+};
+
+Sources sources_of(const StreamSession& session, uint32_t start_sec, double seek_sec) {
+    const ffmpeg::Arguments media = ffmpeg::media_input(session.source);
+    ffmpeg::Arguments seek;
+    if (seek_sec > 0) seek = {"-ss", fmt::format("{:.6f}", seek_sec)};
+    // Filters that begin anew where the picture changes its size would count from zero again.
+    Sources sources{.inputs = {"-reinit_filter:v", "0"}, .sound = "0:a:0?"};
+    ffmpeg::append(sources.inputs, seek);
+    // The time stamps of a broadcast may leap: picture and sound only stay together when read together, and
+    // its length is a guess.
+    if (ffmpeg::run_up_sec(session.source) > 0) {
+        ffmpeg::append(sources.inputs, media);
+        return sources;
+    }
+    // The picture of that moment may stand since long before.
+    ffmpeg::append(sources.inputs, {"-noaccurate_seek"});
+    ffmpeg::append(sources.inputs, ffmpeg::only(ffmpeg::Part::picture));
+    ffmpeg::append(sources.inputs, media);
+    ffmpeg::append(sources.inputs, seek);
+    ffmpeg::append(sources.inputs, ffmpeg::only(ffmpeg::Part::sound));
+    ffmpeg::append(sources.inputs, media);
+    sources.sound = "1:a:0?";
+    sources.picture_end = "tpad=stop_mode=clone:stop=-1,";
+    sources.sound_end = ",apad";
+    sources.end = {"-max_interleave_delta", "0", "-t",
+                   fmt::format("{:.3f}", std::max(session.duration_sec - start_sec, 0.001))};
+    return sources;
+}
+
 ffmpeg::Arguments stream_arguments(const StreamSession& session, uint32_t first,
                                    const ffmpeg::Encoder& encoder) {
     const uint32_t start_sec = first * kSegmentSec;
-    const uint32_t run_up = std::min<uint32_t>(ffmpeg::run_up_sec(session.source), start_sec);
-    const std::string after_run_up = fmt::format("setpts=PTS-{}/TB,", run_up);
+    const double seek_sec = ffmpeg::seek_targets(session.source, {static_cast<double>(start_sec)}).front();
+    const Sources sources = sources_of(session, start_sec, seek_sec);
+    const std::string after_run_up = fmt::format("setpts=PTS-{:.6f}/TB,", start_sec - seek_sec);
     ffmpeg::Arguments arguments = {"-hwaccel", "auto"};
-    if (start_sec > run_up) ffmpeg::append(arguments, {"-ss", std::to_string(start_sec - run_up)});
-    ffmpeg::append(arguments, ffmpeg::media_input(session.source));
-    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", "0:a:0?", "-vf", after_run_up + session.picture});
+    ffmpeg::append(arguments, sources.inputs);
+    ffmpeg::append(arguments, {"-map", "0:v:0", "-map", sources.sound, "-vf",
+                               sources.picture_end + after_run_up + session.picture});
     ffmpeg::append(arguments, encoder.arguments);
     ffmpeg::append(arguments,
                    {"-g", "60", "-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", kSegmentSec)});
     // The sound's encoder begins with 1024 samples of its own, and a player would delay the picture by them.
-    ffmpeg::append(arguments, {"-af", "a" + after_run_up + "aresample=first_pts=0,atrim=start=0.021334",
-                               "-c:a", "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
+    ffmpeg::append(
+        arguments,
+        {"-af", "a" + after_run_up + "aresample=first_pts=0,atrim=start=0.021334" + sources.sound_end, "-c:a",
+         "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
+    ffmpeg::append(arguments, sources.end);
     // The segments of all runs fit together, and one that has its name is whole.
     ffmpeg::append(arguments,
                    {"-output_ts_offset", std::to_string(start_sec + kFirstStampSec), "-f", "hls", "-hls_time",

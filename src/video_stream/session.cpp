@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "ffmpeg/ffmpeg.h"
 
@@ -30,9 +31,12 @@ std::string StreamSession::playlist() const {
 }
 
 std::string playable_picture(const fs::path& video, int most_height) {
-    const auto probe = ffmpeg::probe_media(video);
-    return fmt::format("fps=30:start_time=0,scale=-2:'2*trunc(min({},ih)/2)'{},format=yuv420p", most_height,
-                       probe ? ffmpeg::usual_brightness(*probe) : "");
+    const auto probe = ffmpeg::probe_media(video).value_or(ffmpeg::MediaProbe());
+    // In numbers: a recording of a call in a browser may grow midway.
+    const uint32_t height = std::min<uint32_t>(most_height, probe.height) / 2 * 2;
+    const double width = probe.height ? static_cast<double>(probe.raw_width) * height / probe.height : 0;
+    return fmt::format("fps=30:start_time=0,scale={}:{}{},format=yuv420p", 2 * std::llround(width / 2),
+                       height, ffmpeg::usual_brightness(probe));
 }
 
 }  // namespace video_stream

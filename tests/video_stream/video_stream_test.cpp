@@ -112,6 +112,52 @@ TEST_F(PlaybackTest, BroadcastStreamIsTakenUpBetweenItsKeyFrames) {
     }
 }
 
+TEST_F(PlaybackTest, PictureThatStandsHasTheSoundOfItsMoment) {
+    // In its second n the tone has (n + 1) · 100 Hz.
+    const auto slides = [&](const char* name, const ffmpeg::Arguments& how, const char* sound = "") {
+        ffmpeg::Arguments all = {
+            "-f",
+            "lavfi",
+            "-i",
+            fmt::format("aevalsrc='0.25*sin(2*PI*100*(floor(t)+1)*t)':c=stereo:s=48000:d=60{}", sound),
+            "-vf",
+            "select='lt(n,3)+not(mod(n,210))'",
+            "-fps_mode",
+            "passthrough"};
+        ffmpeg::append(all, how);
+        return videos::make_numbered(home / name, 48, all);
+    };
+    StreamConverter converter;
+    Streams streams(converter, clock);
+    // As browsers write them, and with pictures in another order.
+    for (const fs::path& video :
+         {slides("a.webm", {"-c:v", "libvpx", "-live", "1"}),
+          slides("b.mp4", {"-c:v", "libx264", "-x264-params", "keyint=4:scenecut=0"})}) {
+        const std::string sid = streams.open(video, preview_copy_name(video).value()).value().sid;
+        for (auto [number, slide] : {std::pair{12, 630}, {28, 1260}}) {
+            const fs::path file = segment(streams, sid, number);
+            EXPECT_EQ(videos::Frames(file).numbers(), std::vector<int>(60, slide)) << video << number;
+            EXPECT_NEAR(videos::Sound(file).level(100 * (2 * number + 1), 500), 0.25, 0.03) << number;
+        }
+    }
+    // Where nobody speaks any more there is silence: a segment would wait for more sound.
+    const fs::path video = slides("c.mkv", {"-c:v", "libx264"}, ",atrim=end=5");
+    const fs::path silent = segment(streams, streams.open(video, "c").value().sid, 11);
+    EXPECT_EQ(videos::Frames(silent).numbers(), std::vector<int>(60, 630));
+    EXPECT_NEAR(videos::Sound(silent).level(2300, 500), 0, 0.01);
+}
+
+TEST_F(PlaybackTest, PictureThatGrowsMidwayGoesOn) {
+    videos::make_numbered(home / "small.webm", 3, {"-c:v", "libvpx"});
+    videos::make_numbered(home / "large.webm", 3, {"-vf", "scale=384:192", "-c:v", "libvpx"});
+    write(home / "parts.txt", "file small.webm\nfile large.webm\n");
+    videos::run("ffmpeg", {"-f", "concat", "-i", home / "parts.txt", "-c", "copy", home / "call.webm"});
+    const std::string sid = open(home / "call.webm");
+    const std::vector<int> frames = videos::Frames(segment(playback, sid, 1)).numbers();
+    ASSERT_EQ(frames.size(), 60u);
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(frames[i], (60 + i) % 90);
+}
+
 TEST_F(PlaybackTest, StreamThatWasLeftHoldsItsFileNoLonger) {
     struct : base::Clock {
         int64_t millis() const override { return 10 * ++looks; }
@@ -255,7 +301,7 @@ TEST_F(PlaybackTest, ProcessorStandsInForAVideoCardThatFails) {
     });
     Streams streams(converter, clock);
     const StreamSession session = streams.open(make_awkward(), "a").value();
-    EXPECT_THAT(session.picture, testing::HasSubstr("1080"));
+    EXPECT_THAT(session.folder.native(), HasSubstr("1080p"));
     EXPECT_EQ(streams.serve(session.sid + "/seg0.ts").status, 200);
     EXPECT_FALSE(converter.uses_video_card());
 }
