@@ -108,6 +108,13 @@ std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video);
 std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places,
                                  const base::CancelFlag& cancel = {});
 
+// The largest size of a video's pictures, where they have several: in a browser's recording of a call they
+// grow with the line.
+struct Size {
+    int width = 0, height = 0;
+};
+std::optional<Size> largest_of_several(const fs::path& video, const base::CancelFlag& cancel);
+
 // The frames that the first video stream really holds: the converter can end well and write too few.
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel = {});
 

@@ -393,6 +393,28 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
     return targets;
 }
 
+std::optional<Size> largest_of_several(const fs::path& video, const base::CancelFlag& cancel) {
+    // The sizes stand in the key frames, which must be decoded. Other containers state one for all.
+    if (const auto type = base::extension(video); type != "webm" && type != "mkv") return std::nullopt;
+    const auto result =
+        run_probe(video,
+                  {"-skip_frame", "nokey", "-select_streams", "v:0", "-show_entries", "frame=width,height",
+                   "-of", "csv=p=0"},
+                  base::RunLimits{.time = std::chrono::minutes(30), .output = 1 << 26, .cancel = &cancel});
+    if (!result) return std::nullopt;
+    std::vector<Size> sizes;
+    for (std::string_view line : base::split_lines(result->output)) {
+        const auto sides = base::split(line, ",");
+        if (sides.size() < 2) continue;
+        const Size size{base::parse_int<int>(sides[0]).value_or(0),
+                        base::parse_int<int>(sides[1]).value_or(0)};
+        if (size.width > 0 && size.height > 0) sizes.push_back(size);
+    }
+    const auto area = [](const Size& size) { return int64_t{size.width} * size.height; };
+    const auto [smallest, largest] = std::ranges::minmax_element(sizes, {}, area);
+    return sizes.empty() || area(*smallest) == area(*largest) ? std::nullopt : std::optional(*largest);
+}
+
 std::optional<uint64_t> count_frames(const fs::path& video, const base::CancelFlag& cancel) {
     // Packets are counted without decoding, but the whole file is read.
     auto result = run_probe(video,

@@ -83,18 +83,26 @@ std::vector<Encoder> encoders_for(const base::Json& settings) {
     return encoders;
 }
 
+// "720p" is the shorter side: a phone held upright films higher pictures than wide ones.
+std::string scaling(int height, const std::optional<ffmpeg::Size>& largest) {
+    if (largest) {
+        // The converter would give all pictures the size of the first.
+        const double share = std::min(1.0, 1.0 * height / std::min(largest->width, largest->height));
+        const auto even = [&](int side) { return 2 * std::llround(side * share / 2); };
+        return fmt::format("scale={}:{}", even(largest->width), even(largest->height));
+    }
+    const std::string side = fmt::format("trunc(min({},min(iw,ih))/2)*2", height);
+    return fmt::format("scale='if(lt(iw,ih),{0},-2)':'if(lt(iw,ih),-2,{0})'", side);
+}
+
 ffmpeg::Arguments arguments_for(const fs::path& converter, const Encoder& encoder, const fs::path& source,
-                                const fs::path& part, int height) {
+                                const fs::path& part, const std::string& scale) {
     ffmpeg::Arguments arguments = encoder.device;
     auto add = [&](const ffmpeg::Arguments& more) { ffmpeg::append(arguments, more); };
     add(ffmpeg::media_input(source));
     // Gaps in the time stamps stay gaps instead of being filled with frames.
     add({ffmpeg::major_version(converter) >= 6 ? "-fps_mode" : "-vsync", "vfr"});
-    // "720p" is the shorter side: a phone held upright films higher pictures than wide ones.
-    const std::string side = fmt::format("trunc(min({},min(iw,ih))/2)*2", height);
-    add({"-map", "0:V:0", "-map", "0:a?", "-vf",
-         fmt::format("scale='if(lt(iw,ih),{0},-2)':'if(lt(iw,ih),-2,{0})'{1}", side, encoder.filter), "-c:v",
-         encoder.name});
+    add({"-map", "0:V:0", "-map", "0:a?", "-vf", scale + encoder.filter, "-c:v", encoder.name});
     for (size_t track : ffmpeg::find_sound_tracks(source, {}).unreadable)
         add({"-map", fmt::format("-0:a:{}", track)});
     add(encoder.arguments);
@@ -128,12 +136,13 @@ base::Result<std::string> encode(const fs::path& source, const fs::path& part, i
         if (duration > 0)
             events.stage("compress", std::min(1.0, static_cast<double>(time_us) / 1e6 / duration));
     };
+    const std::string scale = scaling(height, ffmpeg::largest_of_several(source, cancel));
     std::string problem;
     for (const Encoder& encoder : encoders_for(settings)) {
         if (!ffmpeg::has_encoder(*converter, encoder.name)) continue;
         ffmpeg::FfmpegControl control{.cancel = cancel, .background = true};
         auto outcome = ffmpeg::run_with_progress(
-            *converter, {}, arguments_for(*converter, encoder, source, part, height), control, on_progress);
+            *converter, {}, arguments_for(*converter, encoder, source, part, scale), control, on_progress);
         if (outcome.kind == ffmpeg::FfmpegOutcome::cancelled || shell::EXITING) return base::fail_cancelled();
         bool finished = outcome.kind == ffmpeg::FfmpegOutcome::finished;
         bool all_read = !ffmpeg::source_broke_off(outcome.text);

@@ -291,6 +291,23 @@ TEST_F(Jobs, AVideoFromAPhoneGetsTheChosenQualityAndKeepsItsSound) {
     }
 }
 
+// A call in a browser grows with the line, and its original may go to the trash.
+TEST_F(Jobs, AVideoThatGrowsMidwayKeepsItsLargestSize) {
+    videos::make_numbered(home / "small.webm", 1, {"-c:v", "libvpx"});
+    videos::make_numbered(home / "large.webm", 1, {"-vf", "scale=576:288", "-c:v", "libvpx"});
+    write(home / "parts.txt", "file small.webm\nfile large.webm\nfile small.webm\n");
+    const fs::path video = home / "call.webm";
+    videos::run("ffmpeg", {"-f", "concat", "-i", home / "parts.txt", "-c", "copy", video});
+    for (const auto& [height, width] : {std::pair{720, 576}, {240, 480}}) {
+        const auto copy = compress(video, height, base::Json::object(), Events(state, video), {});
+        ASSERT_TRUE(copy) << copy.error().text;
+        EXPECT_EQ(
+            videos::run("ffprobe", {"-show_entries", "stream=width,height", "-of", "csv=p=0", copy->file}),
+            fmt::format("{},{}\n", width, width / 2));
+        EXPECT_EQ(videos::Frames(copy->file, width, width / 2).count(), 90);
+    }
+}
+
 // Between its parts lie advertisements, or another evening.
 TEST_F(Jobs, ABroadcastWhoseTimeStampsJumpHasASmallerCopy) {
     std::string parts;
