@@ -148,6 +148,29 @@ test("a place in the text is found in a video in fragments, after a leap of a br
   }
 });
 
+test('a slide shows at every moment until the next one, and the last one as long as somebody speaks', async (t) => {
+  const home = newHome(t);
+  const files = ['Слайды.mp4', 'Показ.mp4'].map((name) => join(home, name));
+  for (const file of files) {
+    ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=20,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=28', '-fps_mode', 'passthrough',
+      '-vf', 'select=not(mod(n\\,150))', ...(file === files[0] ? H264 : ['-c:v', 'libx264']), file);  // the second reorders its pictures
+    addRecord(new Korvel(home), file, 28);
+  }
+  const app = await Korvel.start(t, { home, settings: {} });
+  for (const file of files) {
+    await click(app, 'button.nm', basename(file));
+    await until(() => app.evaluate(`(() => {
+      window.app = document.getElementById('app').__k?.__k[0].__c;
+      return window.app.activeJob()?.file === ${JSON.stringify(file)};
+    })()`), 'the record');
+    for (const [second, number] of [[24, 450], [7, 150], [12.5, 300]]) {
+      await app.evaluate(`void app.player.seek(${second})`);
+      await until(async () => await app.evaluate(SHOWN_NUMBER) === number, `the slide of second ${second} in ${basename(file)}`, PATIENCE);
+    }
+    await click(app, '[aria-label=Главная]');
+  }
+});
+
 test('play, pressed while the video still warms up, is not forgotten', async (t) => {
   const home = newHome(t);
   seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });

@@ -10,11 +10,14 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
 const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
+// Of slides in such a file, which often has a single key frame, the converter finds no sound after a seek.
+const SOUND_GETS_LOST = /\.mkv$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
 const OPENING_SEC = 0.5; // the least that a picture must be late for the sound before it to be played
 const SETTLE_MS = 100; // in which a drag has gone on
+const PICTURE_LIMIT_MS = 5000; // within which even a busy machine has a loaded video's first picture
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
@@ -79,6 +82,7 @@ export class Player {
   /** Runs from a seek until it is settled which of the two plays. */
   #settling = 0;
   #inspected = '';
+  #pictureLimit = 0;
 
   constructor(app) {
     this.#app = app;
@@ -87,10 +91,14 @@ export class Player {
     const handlers = {
       loadedmetadata: () => this.#onMetadata(),
       durationchange: () => this.#reportDuration(),
-      loadeddata: () => this.#onFirstFrame(),
+      loadeddata: () => {
+        this.#limitPicture();
+        this.#onFirstFrame();
+      },
       canplay: () => this.#inspectPicture(),
       resize: () => this.#inspectPicture(),
       frameshown: () => this.#inspectPicture(),
+      framemissed: () => this.#mayHoldSlides() && this.converted.standIn(),
       timeupdate: () => {
         this.#reportDuration(); // on a busy machine it was 0 at first, and no event tells the change
         this.#inspectPicture();
@@ -224,6 +232,7 @@ export class Player {
     element.load();
     // The web view stretches the first frame over the whole box until it has told the picture's size.
     element.style.visibility = 'hidden';
+    clearTimeout(this.#pictureLimit);
     this.#isLoaded = false;
     this.#streamStarts = !!attach;
     this.#renew = attach ? null : () => this.setSource(src);
@@ -441,13 +450,21 @@ export class Player {
     return videoWidth > 0 || !!error || !audioTracks || (audioTracks.length > 0 && !videoTracks.length);
   }
 
+  #mayHoldSlides() { return isVideoPath(this.state.path) && !SOUND_GETS_LOST.test(this.state.path); }
+
+  /** Of slides that are stored in another order than they are shown in, the web view shows none. */
+  #limitPicture() {
+    clearTimeout(this.#pictureLimit);
+    if (this.#mayHoldSlides()) this.#pictureLimit = setTimeout(() => this.#inspectPicture({ isLate: true }), PICTURE_LIMIT_MS);
+  }
+
   /**
    * A video of which only the sound plays is in a format that the web view lacks. For that, for HDR and for a browser's
-   * recording, where seeks land seconds away, a stream stands in.
+   * recording, where seeks land seconds away, a stream stands in; so it does when a seek has missed its picture.
    */
-  #inspectPicture() {
+  #inspectPicture({ isLate = false } = {}) {
     const { path, src, showsSource } = this.state;
-    if (!this.#knowsPicture()) return;
+    if (!isLate && !this.#knowsPicture()) return;
     this.element.style.visibility = '';
     if (!isVideoPath(path)) return;
     const pictureMissing = !this.element.videoWidth;

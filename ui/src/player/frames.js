@@ -6,6 +6,7 @@ const LOOK_EVERY_MS = 30;
 const LOST_AFTER = 30; // looks
 const MOST_REPEATS = 2; // behind a video's last frame no seek finds one
 const TOLERANCE_SEC = 0.005;
+const FAR_SEC = 0.5; // where pictures are reordered, the right one's time stamp is a little later than its time
 
 /** The time in seconds of the frame that an element holds, which after a seek is the time sought; NaN while there is none. */
 export function frameTime(element) {
@@ -32,21 +33,35 @@ export function isHdr(element) {
   }
 }
 
-/** Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. */
+/**
+ * Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. The web view doesn't find a picture
+ * that stands for seconds: it shows the next one, or keeps the one before where there is none. "framemissed" tells that.
+ */
 export function watchFrames(element) {
   if (!IS_WEBKIT_GTK) return;
   let timer = 0;
   let wanted = 0;
   let repeats = 0;
+  let left = NaN; // the time of the frame that was there before the seek
+  const tell = (event) => element.dispatchEvent(new Event(event));
   const look = (looks, before) => {
+    const { paused, videoWidth, currentTime, duration } = element;
     const time = frameTime(element);
-    if (time !== before) element.dispatchEvent(new Event('frameshown'));
-    if (!element.paused || !element.videoWidth || Math.abs(time - wanted) < TOLERANCE_SEC) return;
+    if (time !== before) tell('frameshown');
+    const isLater = time > currentTime + FAR_SEC;
+    const wasThere = time >= left && time < left + 1; // a moment more may have been played before the seek
+    if (isLater && !wasThere) {
+      tell('framemissed');
+      return;
+    }
+    if (!videoWidth || (paused ? Math.abs(time - wanted) < TOLERANCE_SEC : !isLater)) return;
     if (looks < LOST_AFTER) {
       timer = setTimeout(look, LOOK_EVERY_MS, looks + 1, time);
-    } else if (repeats < MOST_REPEATS) {
+    } else if (paused && repeats < MOST_REPEATS) {
       repeats += 1;
       element.currentTime = wanted;
+    } else if (paused && Math.abs(time - wanted) > FAR_SEC && wanted < duration - FAR_SEC) {
+      tell('framemissed');
     }
   };
   element.addEventListener('seeking', () => {
@@ -54,6 +69,7 @@ export function watchFrames(element) {
     const { currentTime } = element;
     if (currentTime !== wanted) repeats = 0;
     wanted = currentTime;
+    left = frameTime(element);
   });
   element.addEventListener('seeked', () => {
     clearTimeout(timer);
