@@ -108,6 +108,9 @@ std::optional<std::vector<int64_t>> frame_starts_ms(const fs::path& video);
 std::vector<double> seek_targets(const fs::path& video, const std::vector<double>& places,
                                  const base::CancelFlag& cancel = {});
 
+// Whether the picture that a video shows there stands for seconds, as slides do.
+bool picture_stands(const fs::path& video, double place);
+
 // The largest size of a video's pictures, where they have several: in a browser's recording of a call they
 // grow with the line.
 struct Size {

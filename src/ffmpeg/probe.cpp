@@ -199,27 +199,30 @@ int64_t measured_length(const PacketStarts& starts) {
     return sound > starts.picture.back() ? sound : end_of(starts.picture);
 }
 
-struct KeyFrame {
+struct Picture {
     double decoded = 0, shown = 0;  // seconds from the beginning of the file
 };
 
-// At which seeks to these places arrive.
-std::vector<KeyFrame> key_frames_at(const fs::path& video, const std::vector<double>& places,
-                                    const base::CancelFlag& cancel, double beginning = 0) {
-    std::vector<std::string> first_packets;
-    for (double place : places)
-        if (place > 0) first_packets.push_back(fmt::format("{:.6f}%+#1", beginning + place));
-    if (first_packets.empty()) return {};
+// The key frames at which seeks to these places arrive, or all pictures from there until so much later.
+std::vector<Picture> pictures_at(const fs::path& video, const std::vector<double>& places,
+                                 const base::CancelFlag& cancel, double more_sec = 0, double beginning = 0) {
+    std::vector<std::string> intervals;
+    for (double place : places) {
+        const double start = beginning + place;
+        const std::string end = more_sec > 0 ? fmt::format("{:.6f}", start + more_sec) : "+#1";
+        if (place > 0) intervals.push_back(fmt::format("{:.6f}%{}", start, end));
+    }
+    if (intervals.empty()) return {};
     const auto result =
         run_probe(video,
-                  {"-select_streams", "v:0", "-read_intervals", base::join(first_packets, ","),
-                   "-show_entries", "packet=pts_time,dts_time:format=start_time", "-of", "json"},
+                  {"-select_streams", "v:0", "-read_intervals", base::join(intervals, ","), "-show_entries",
+                   "packet=pts_time,dts_time:format=start_time", "-of", "json"},
                   base::RunLimits{.time = time_to_probe(video), .cancel = &cancel});
     const Json answer = result ? base::parse_json(result->output).value_or(Json()) : Json();
     const Json& format = base::json_member(answer, "format");
     const double start = number_in(base::json_member(format, "start_time")).value_or(beginning);
-    if (start != beginning) return key_frames_at(video, places, cancel, start);
-    std::vector<KeyFrame> found;
+    if (start != beginning) return pictures_at(video, places, cancel, more_sec, start);
+    std::vector<Picture> found;
     for (const Json& packet : base::json_member(answer, "packets")) {
         const auto decoded = number_in(base::json_member(packet, "dts_time"));
         const auto shown = number_in(base::json_member(packet, "pts_time"));
@@ -234,7 +237,7 @@ bool pass_late_key_frames(const fs::path& video, const std::vector<double>& plac
                           const base::CancelFlag& cancel, std::vector<double>& targets) {
     constexpr double kRounding = 0.002;  // some containers round times to milliseconds
     bool passed = false;
-    for (const auto& [decoded, shown] : key_frames_at(video, targets, cancel))
+    for (const auto& [decoded, shown] : pictures_at(video, targets, cancel))
         for (size_t i = 0; i < places.size(); ++i) {
             if (targets[i] == 0 || decoded > targets[i] || shown <= places[i] + kRounding) continue;
             targets[i] = std::max(decoded - 0.001, 0.0);
@@ -391,6 +394,18 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
     for (int i = 0; run_up == 0 && i < kMostPassed; ++i)
         if (!pass_late_key_frames(video, places, cancel, targets)) break;
     return targets;
+}
+
+bool picture_stands(const fs::path& video, double place) {
+    constexpr double kLong = 1.5;     // a film of one picture a second is none of slides
+    constexpr double kReordered = 5;  // by which a later picture may come first
+    double since = -INFINITY, until = INFINITY;
+    for (const auto& [decoded, shown] : pictures_at(video, {std::max(place, 0.001)}, {}, kReordered))
+        if (shown > place)
+            until = std::min(until, shown);
+        else
+            since = std::max(since, shown);
+    return std::isfinite(since) && until - since > kLong;
 }
 
 std::optional<Size> largest_of_several(const fs::path& video, const base::CancelFlag& cancel) {

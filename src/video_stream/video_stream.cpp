@@ -8,6 +8,7 @@
 #include "base/cache.h"
 #include "base/disk.h"
 #include "base/files.h"
+#include "ffmpeg/ffmpeg.h"
 #include "video_stream/copies.h"
 #include "video_stream/folder.h"
 #include "video_stream/streams.h"
@@ -74,6 +75,10 @@ bool Playback::is_endless(const std::string& file) const {
     if (base::extension(file) != "webm" && base::extension(file) != "mkv") return is_joined_ogg(file);
     const std::string head = base::read_start(file, 128);
     return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows
+}
+
+bool Playback::picture_stands(const std::string& file, double second) const {
+    return ffmpeg::picture_stands(file, second);
 }
 
 platform::MediaAnswer Playback::serve(std::string_view path) {

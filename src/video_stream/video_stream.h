@@ -31,6 +31,8 @@ public:
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
     // seconds away. Nor does it find its way in joined Ogg files.
     bool is_endless(const std::string& file) const;
+    // Nor do they find a picture that stands for seconds.
+    bool picture_stands(const std::string& file, double second) const;
 
     // The copy's path, or null while it is made: "preview:progress", then "preview:ready" or "preview:error".
     base::Result<base::Json> make_preview(const std::string& file);

@@ -171,6 +171,24 @@ test('a slide shows at every moment until the next one, and the last one as long
   }
 });
 
+test('an ordinary film plays as it is, however late its pictures come', async (t) => {
+  const home = newHome(t);
+  seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });
+  const app = await Korvel.start(t, { home });
+  await openRecord(app);
+  await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
+  assert.deepEqual(await app.evaluate(`(async () => {
+    const { backend, player } = app;
+    const ask = backend.pictureStands;
+    let answer = null;
+    backend.pictureStands = (...place) => (answer = ask.apply(backend, place));
+    player.element.dispatchEvent(new Event('framemissed'));
+    const stands = await answer;
+    await null;
+    return [stands, player.state.isCopy];
+  })()`), [false, false]);
+});
+
 test('play, pressed while the video still warms up, is not forgotten', async (t) => {
   const home = newHome(t);
   seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });

@@ -147,6 +147,34 @@ TEST_F(PlaybackTest, PictureThatStandsHasTheSoundOfItsMoment) {
     EXPECT_NEAR(videos::Sound(silent).level(2300, 500), 0, 0.01);
 }
 
+TEST_F(PlaybackTest, OnlySlidesStand) {
+    const auto film = [&](const char* name, const char* pictures, ffmpeg::Arguments more = {}) {
+        ffmpeg::Arguments how = {"-vf", pictures, "-fps_mode", "passthrough", "-c:v", "libx264"};
+        ffmpeg::append(how, more);
+        return videos::make_numbered(home / name, 20, how);
+    };
+    const fs::path slides = film("slides.mp4", "select=not(mod(n\\,150))");  // at 0, 5, 10 and 15 s
+    const fs::path mixed = film("mixed.mp4", "select=lt(n\\,240)+eq(n\\,360)+gt(n\\,480)");
+    const fs::path even = film("even.mp4", "null", {"-g", "600", "-bf", "16", "-b_strategy", "0"});
+    const fs::path slow = film("slow.mp4", "fps=1");
+    const fs::path late = film("late.mp4", "setpts=PTS+8/TB");
+    for (const auto& [video, place, stands] : {std::tuple{slides, 0.0, true},
+                                               {slides, 7.3, true},
+                                               {slides, 17.0, true},
+                                               {mixed, 7.0, false},
+                                               {mixed, 9.0, true},
+                                               {mixed, 13.0, true},
+                                               {mixed, 17.0, false},
+                                               {even, 0.0, false},
+                                               {even, 12.3, false},
+                                               {even, 19.5, false},
+                                               {slow, 7.5, false},
+                                               {late, 3.0, false},
+                                               {late, 10.0, false},
+                                               {home / "none.mp4", 3.0, false}})
+        EXPECT_EQ(playback.picture_stands(video, place), stands) << video << place;
+}
+
 TEST_F(PlaybackTest, PictureThatGrowsMidwayGoesOn) {
     videos::make_numbered(home / "small.webm", 3, {"-c:v", "libvpx"});
     videos::make_numbered(home / "large.webm", 3, {"-vf", "scale=384:192", "-c:v", "libvpx"});

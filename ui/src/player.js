@@ -17,7 +17,6 @@ const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
 const OPENING_SEC = 0.5; // the least that a picture must be late for the sound before it to be played
 const SETTLE_MS = 100; // in which a drag has gone on
-const PICTURE_LIMIT_MS = 5000; // within which even a busy machine has a loaded video's first picture
 
 const NOTHING_LOADED = {
   path: '', // the record's file that plays
@@ -82,7 +81,6 @@ export class Player {
   /** Runs from a seek until it is settled which of the two plays. */
   #settling = 0;
   #inspected = '';
-  #pictureLimit = 0;
 
   constructor(app) {
     this.#app = app;
@@ -92,13 +90,13 @@ export class Player {
       loadedmetadata: () => this.#onMetadata(),
       durationchange: () => this.#reportDuration(),
       loadeddata: () => {
-        this.#limitPicture();
+        if (!this.element.videoWidth) this.#onPictureMissed();
         this.#onFirstFrame();
       },
       canplay: () => this.#inspectPicture(),
       resize: () => this.#inspectPicture(),
       frameshown: () => this.#inspectPicture(),
-      framemissed: () => this.#mayHoldSlides() && this.converted.standIn(),
+      framemissed: () => this.#onPictureMissed(),
       timeupdate: () => {
         this.#reportDuration(); // on a busy machine it was 0 at first, and no event tells the change
         this.#inspectPicture();
@@ -232,7 +230,6 @@ export class Player {
     element.load();
     // The web view stretches the first frame over the whole box until it has told the picture's size.
     element.style.visibility = 'hidden';
-    clearTimeout(this.#pictureLimit);
     this.#isLoaded = false;
     this.#streamStarts = !!attach;
     this.#renew = attach ? null : () => this.setSource(src);
@@ -450,21 +447,24 @@ export class Player {
     return videoWidth > 0 || !!error || !audioTracks || (audioTracks.length > 0 && !videoTracks.length);
   }
 
-  #mayHoldSlides() { return isVideoPath(this.state.path) && !SOUND_GETS_LOST.test(this.state.path); }
-
-  /** Of slides that are stored in another order than they are shown in, the web view shows none. */
-  #limitPicture() {
-    clearTimeout(this.#pictureLimit);
-    if (this.#mayHoldSlides()) this.#pictureLimit = setTimeout(() => this.#inspectPicture({ isLate: true }), PICTURE_LIMIT_MS);
+  /**
+   * Of slides the web view shows the wrong one after a seek, or none, and a stream stands in. On a busy machine an ordinary film's
+   * picture is only late, so the file itself is asked.
+   */
+  async #onPictureMissed() {
+    const { path, src, isCopy } = this.state;
+    if (isCopy || !isVideoPath(path) || SOUND_GETS_LOST.test(path)) return;
+    const stands = await this.#app.backend.pictureStands(path, this.element.currentTime);
+    if (stands && this.state.src === src) this.converted.standIn();
   }
 
   /**
    * A video of which only the sound plays is in a format that the web view lacks. For that, for HDR and for a browser's
-   * recording, where seeks land seconds away, a stream stands in; so it does when a seek has missed its picture.
+   * recording, where seeks land seconds away, a stream stands in.
    */
-  #inspectPicture({ isLate = false } = {}) {
+  #inspectPicture() {
     const { path, src, showsSource } = this.state;
-    if (!isLate && !this.#knowsPicture()) return;
+    if (!this.#knowsPicture()) return;
     this.element.style.visibility = '';
     if (!isVideoPath(path)) return;
     const pictureMissing = !this.element.videoWidth;

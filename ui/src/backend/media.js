@@ -30,6 +30,11 @@ export const mediaMethods = {
     return /\.(webm|mkv|ogg|oga|opus)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
   },
 
+  /** Whether the picture of that second is a slide, which stands for long. */
+  pictureStands(file, second) {
+    return this.invoke('picture_stands', { file, second }).catch(() => false);
+  },
+
   /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */
   makePreview(file) {
     return this.invoke('make_preview', { file });
