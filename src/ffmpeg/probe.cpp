@@ -167,12 +167,13 @@ std::optional<double> promised_duration(const fs::path& media, const Json& answe
 struct PacketStarts {
     std::vector<int64_t> picture, sound;  // ms
 };
-std::optional<PacketStarts> packet_starts(const fs::path& media, const char* streams) {
+std::optional<PacketStarts> packet_starts(const fs::path& media, const char* streams,
+                                          const std::string& interval = "%") {
     constexpr size_t kLongText = 1 << 30;  // a day has millions of packets
-    auto result = run_probe(
-        media,
-        {"-select_streams", streams, "-show_entries", "packet=codec_type,pts_time,flags", "-of", "csv=p=0"},
-        base::RunLimits{.time = time_to_probe(media), .output = kLongText});
+    auto result = run_probe(media,
+                            {"-select_streams", streams, "-read_intervals", interval, "-show_entries",
+                             "packet=codec_type,pts_time,flags", "-of", "csv=p=0"},
+                            base::RunLimits{.time = time_to_probe(media), .output = kLongText});
     if (!result || !result->status.ok()) return std::nullopt;
     PacketStarts starts;
     for (std::string_view line : base::split_lines(result->output)) {
@@ -198,6 +199,8 @@ int64_t measured_length(const PacketStarts& starts) {
     const int64_t sound = end_of(starts.sound);
     return sound > starts.picture.back() ? sound : end_of(starts.picture);
 }
+
+constexpr double kReordered = 5;  // seconds by which a later picture may come first
 
 struct Picture {
     double decoded = 0, shown = 0;  // seconds from the beginning of the file
@@ -226,7 +229,7 @@ std::vector<Picture> pictures_at(const fs::path& video, const std::vector<double
     for (const Json& packet : base::json_member(answer, "packets")) {
         const auto decoded = number_in(base::json_member(packet, "dts_time"));
         const auto shown = number_in(base::json_member(packet, "pts_time"));
-        if (decoded && shown) found.push_back({*decoded - start, *shown - start});
+        if (shown) found.push_back({decoded.value_or(*shown) - start, *shown - start});
     }
     return found;
 }
@@ -396,11 +399,17 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
     return targets;
 }
 
+bool seek_finds_sound(const fs::path& video, double place) {
+    if (const auto type = base::extension(video); type != "webm" && type != "mkv") return true;
+    const auto starts = packet_starts(video, "", fmt::format("{:.6f}%{:.6f}", place, place + kReordered));
+    return !starts || (!starts->sound.empty() && starts->sound.front() < std::llround(place * 1000) + 500);
+}
+
 bool picture_stands(const fs::path& video, double place) {
-    constexpr double kLong = 1.5;     // a film of one picture a second is none of slides
-    constexpr double kReordered = 5;  // by which a later picture may come first
+    constexpr double kLong = 1.5;  // a film of one picture a second is none of slides
+    place = std::max(place, 0.5);  // the first picture may begin a little after the file
     double since = -INFINITY, until = INFINITY;
-    for (const auto& [decoded, shown] : pictures_at(video, {std::max(place, 0.001)}, {}, kReordered))
+    for (const auto& [decoded, shown] : pictures_at(video, {place}, {}, kReordered))
         if (shown > place)
             until = std::min(until, shown);
         else

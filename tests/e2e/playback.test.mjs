@@ -150,10 +150,10 @@ test("a place in the text is found in a video in fragments, after a leap of a br
 
 test('a slide shows at every moment until the next one, and the last one as long as somebody speaks', async (t) => {
   const home = newHome(t);
-  const files = ['Слайды.mp4', 'Показ.mp4'].map((name) => join(home, name));
+  const files = ['Слайды.mp4', 'Показ.mp4', 'Доклад.mkv'].map((name) => join(home, name));
   for (const file of files) {
     ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=20,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=28', '-fps_mode', 'passthrough',
-      '-vf', 'select=not(mod(n\\,150))', ...(file === files[0] ? H264 : ['-c:v', 'libx264']), file);  // the second reorders its pictures
+      '-vf', 'select=not(mod(n\\,150))', ...(file === files[0] ? H264 : ['-c:v', 'libx264']), file);  // the others reorder their pictures
     addRecord(new Korvel(home), file, 28);
   }
   const app = await Korvel.start(t, { home, settings: {} });

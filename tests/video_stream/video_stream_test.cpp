@@ -129,10 +129,11 @@ TEST_F(PlaybackTest, PictureThatStandsHasTheSoundOfItsMoment) {
     };
     StreamConverter converter;
     Streams streams(converter, clock);
-    // As browsers write them, and with pictures in another order.
-    for (const fs::path& video :
-         {slides("a.webm", {"-c:v", "libvpx", "-live", "1"}),
-          slides("b.mp4", {"-c:v", "libx264", "-x264-params", "keyint=4:scenecut=0"})}) {
+    // As browsers write them, with pictures in another order, and with sound that was written long before
+    // them.
+    for (const fs::path& video : {slides("a.webm", {"-c:v", "libvpx", "-live", "1"}),
+                                  slides("b.mp4", {"-c:v", "libx264", "-x264-params", "keyint=4:scenecut=0"}),
+                                  slides("d.mkv", {"-c:v", "libx264"})}) {
         const std::string sid = streams.open(video, preview_copy_name(video).value()).value().sid;
         for (auto [number, slide] : {std::pair{12, 630}, {28, 1260}}) {
             const fs::path file = segment(streams, sid, number);

@@ -10,8 +10,6 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
 const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
-// Of slides in such a file, which often has a single key frame, the converter finds no sound after a seek.
-const SOUND_GETS_LOST = /\.mkv$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
 const JUMP_SEC = 10; // the least by which the converter takes time stamps for wrong
@@ -453,7 +451,7 @@ export class Player {
    */
   async #onPictureMissed() {
     const { path, src, isCopy } = this.state;
-    if (isCopy || !isVideoPath(path) || SOUND_GETS_LOST.test(path)) return;
+    if (isCopy || !isVideoPath(path)) return;
     const stands = await this.#app.backend.pictureStands(path, this.element.currentTime);
     if (stands && this.state.src === src) this.converted.standIn();
   }
