@@ -111,9 +111,10 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
 // Whether the picture that a video shows there stands for seconds, as slides do.
 bool picture_stands(const fs::path& video, double place);
 
-// In Matroska files a seek goes to a picture. Where the encoder has held slides back, the sound beside them
-// lies before it: who wants that must read from the beginning.
-bool seek_finds_sound(const fs::path& video, double place);
+// Input options that read a file's sound from a place on, behind those of `only`; a length of 0 is all the
+// rest. In Matroska files a seek goes to a picture. Where the encoder has held slides back, the sound beside
+// them lies before it and is read from the beginning.
+std::vector<std::string> sound_from(const fs::path& media, double place, double length_sec = 0);
 
 // The largest size of a video's pictures, where they have several: in a browser's recording of a call they
 // grow with the line.

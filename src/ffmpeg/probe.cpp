@@ -249,6 +249,12 @@ bool pass_late_key_frames(const fs::path& video, const std::vector<double>& plac
     return passed;
 }
 
+bool seek_finds_sound(const fs::path& video, double place) {
+    if (const auto type = base::extension(video); type != "webm" && type != "mkv") return true;
+    const auto starts = packet_starts(video, "", fmt::format("{:.6f}%{:.6f}", place, place + kReordered));
+    return !starts || (!starts->sound.empty() && starts->sound.front() < std::llround(place * 1000) + 500);
+}
+
 }  // namespace
 
 std::chrono::seconds reading_time(const fs::path& file) {
@@ -399,10 +405,15 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
     return targets;
 }
 
-bool seek_finds_sound(const fs::path& video, double place) {
-    if (const auto type = base::extension(video); type != "webm" && type != "mkv") return true;
-    const auto starts = packet_starts(video, "", fmt::format("{:.6f}%{:.6f}", place, place + kReordered));
-    return !starts || (!starts->sound.empty() && starts->sound.front() < std::llround(place * 1000) + 500);
+std::vector<std::string> sound_from(const fs::path& media, double place, double length_sec) {
+    const bool is_sought = place <= 0 || seek_finds_sound(media, place);
+    std::vector<std::string> options = {is_sought ? "-ss" : "-itsoffset",
+                                        fmt::format("{:.6f}", is_sought ? place : -place)};
+    if (length_sec > 0) {
+        options.push_back("-t");
+        options.push_back(fmt::format("{:.6f}", is_sought ? length_sec : place + length_sec));
+    }
+    return options;
 }
 
 bool picture_stands(const fs::path& video, double place) {

@@ -89,9 +89,14 @@ void add_segment(ffmpeg::Graph& graph, const Segment& segment, size_t number,
     std::string mixed;
     for (const SoundTrack& track : tracks) {
         if (track.rendered.empty()) {
-            ffmpeg::Arguments options = ffmpeg::kOneForm;
-            ffmpeg::append(options, stretch);
-            if (!video) video = graph.add_media(track.source.file, ffmpeg::Part::sound, options);
+            if (!video) {
+                ffmpeg::Arguments options = ffmpeg::kOneForm;
+                ffmpeg::append(options,
+                               ffmpeg::sound_from(
+                                   track.source.file, static_cast<double>(segment.from_ms - run_up) / 1000,
+                                   static_cast<double>(run_up + segment.source_ms() + kRunOutMs) / 1000));
+                video = graph.add_media(track.source.file, ffmpeg::Part::sound, options);
+            }
             graph.add("[{}:a:{}]{}{},", *video, track.source.stream,
                       track.source.mono ? "pan=stereo|c0=c0|c1=c0," : "", ffmpeg::kInStep);
         } else {

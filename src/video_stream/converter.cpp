@@ -23,7 +23,7 @@ constexpr int kFirstStampSec =
 struct Sources {
     ffmpeg::Arguments inputs;
     const char* sound;
-    std::string picture_end, sound_start, sound_end;  // filters
+    std::string picture_end, sound_end;  // filters
     ffmpeg::Arguments end;
 };
 
@@ -44,11 +44,8 @@ Sources sources_of(const StreamSession& session, uint32_t start_sec, double seek
     ffmpeg::append(sources.inputs, {"-noaccurate_seek"});
     ffmpeg::append(sources.inputs, ffmpeg::only(ffmpeg::Part::picture));
     ffmpeg::append(sources.inputs, media);
-    if (seek_sec > 0 && !ffmpeg::seek_finds_sound(session.source, seek_sec))
-        sources.sound_start = fmt::format("atrim=start={0:.6f},asetpts=PTS-{0:.6f}/TB,", seek_sec);
-    else
-        ffmpeg::append(sources.inputs, seek);
     ffmpeg::append(sources.inputs, ffmpeg::only(ffmpeg::Part::sound));
+    ffmpeg::append(sources.inputs, ffmpeg::sound_from(session.source, seek_sec));
     ffmpeg::append(sources.inputs, media);
     sources.sound = "1:a:0?";
     sources.picture_end = "tpad=stop_mode=clone:stop=-1,";
@@ -72,10 +69,10 @@ ffmpeg::Arguments stream_arguments(const StreamSession& session, uint32_t first,
     ffmpeg::append(arguments,
                    {"-g", "60", "-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", kSegmentSec)});
     // The sound's encoder begins with 1024 samples of its own, and a player would delay the picture by them.
-    ffmpeg::append(arguments, {"-af",
-                               sources.sound_start + "a" + after_run_up +
-                                   "aresample=first_pts=0,atrim=start=0.021334" + sources.sound_end,
-                               "-c:a", "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
+    ffmpeg::append(
+        arguments,
+        {"-af", "a" + after_run_up + "aresample=first_pts=0,atrim=start=0.021334" + sources.sound_end, "-c:a",
+         "aac", "-b:a", "128k", "-ac", "2", "-ar", "48000"});
     ffmpeg::append(arguments, sources.end);
     // The segments of all runs fit together, and one that has its name is whole.
     ffmpeg::append(arguments,

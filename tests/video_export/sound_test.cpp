@@ -122,6 +122,18 @@ TEST_F(SoundTest, SoundThatChangesItsFormStaysInStep) {
     }
 }
 
+TEST_F(SoundTest, SoundIsFoundThatLiesLongBeforeItsSlides) {
+    // In its second n the tone has (n + 1) · 200 Hz. The encoder holds the slides back to the end.
+    Json sent = job(R"({"segments": [[11000, 13000]]})");
+    sent["key"] = import(
+        make_numbered(home / "slides.mkv", 30,
+                      {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=30",
+                       "-vf", "select='not(mod(n,150))'", "-fps_mode", "passthrough", "-c:v", "libx264"}));
+    const Sound sound(exported(sent));
+    EXPECT_NEAR(sound.level(2400, 500), 0.25, 0.03);
+    EXPECT_NEAR(sound.level(2600, 1500), 0.25, 0.03);
+}
+
 TEST_F(SoundTest, MixHasItsLengthToTheSampleWhenTheSourceIsShorter) {
     using namespace video_export;
     const SoundTrack track{.name = "mix", .source = {make_tone(home / "short.m4a", "0.1", 1), 0, true}};
