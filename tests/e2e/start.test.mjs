@@ -109,7 +109,9 @@ test('who starts a newer version gets it unless the old one has its window open,
   await closeWindow();
   await launch();  // a model is still on its way
   await until(() => launches[2].errors.includes('прежний Korvel'), 'the terminal to tell');
-  await until(async () => (await app.windows()).includes('main'), 'the window to come back');
+  // The new page wants the model, too: asked later, it would come once more.
+  await until(() => app.evaluate("document.body.textContent.includes('начинаю загрузку')").catch(() => false), 'the window to come back');
+  await app.call('models_status');
   letModelCome();
   await app.event('models:done');
   await closeWindow();
