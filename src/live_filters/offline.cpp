@@ -35,7 +35,8 @@ bool needs_denoise_model(const AudioFilter& filter) {
 
 ffmpeg::Arguments stretch_of(const TrackSource& source) {
     if (!source.start_ms) return {};
-    return {"-ss", ffmpeg::seconds_text(*source.start_ms), "-t", ffmpeg::seconds_text(source.length_ms)};
+    return ffmpeg::sound_from(source.file, static_cast<double>(*source.start_ms) / 1000,
+                              static_cast<double>(source.length_ms) / 1000);
 }
 
 void read_source(ffmpeg::Graph& graph, const TrackSource& source) {

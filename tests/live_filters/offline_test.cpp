@@ -94,6 +94,21 @@ TEST_F(Offline, StepsFollowEachOtherOverAWindowOfTheSource) {
     EXPECT_FALSE(fs::exists(job.folder / "trk-mic-1.f32"));
 }
 
+TEST_F(Offline, AWindowOfAFilmOfSlidesHasItsSound) {
+    // The encoder holds the slides back to the end: their sound lies before them.
+    job.source.file = home / "slides.mkv";
+    job.source.start_ms = 11'000;
+    job.source.length_ms = 1000;
+    const base::ProcessOptions command{
+        .program = job.converter,
+        .arguments = {"-f", "lavfi", "-i", "testsrc2=s=64x48:d=30", "-f", "lavfi", "-i", "sine=d=30", "-vf",
+                      "select='not(mod(n,125))'", "-fps_mode", "passthrough", "-c:v", "libx264",
+                      job.source.file}};
+    ASSERT_TRUE(base::run_process(command).value().status.ok());
+    EXPECT_TRUE(
+        std::ranges::any_of(sound({{"a", true, Invert{}}}), [](float sample) { return sample > 0.05f; }));
+}
+
 TEST_F(Offline, AFailureNamesItsFilter) {
     record("sine=r=48000");
     auto blame = [&](FilterChain chain) {
