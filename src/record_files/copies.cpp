@@ -80,7 +80,10 @@ void take_left_copies(const Json& recording) {
 }
 
 void leave_copies(const Json& record) {
-    if (const std::string owner = copies_owner(record); !owner.empty()) note_left(record, owner);
+    const std::string owner = copies_owner(record);
+    const bool has_left = !own_copy(record, "saved_md").empty() ||
+                          !config::get_str(config::load(), "integrations.obsidian.folder").empty();
+    if (has_left && !owner.empty()) note_left(record, owner);
 }
 
 fs::path copy_owner_path(const fs::path& copy) {
