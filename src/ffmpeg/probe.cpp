@@ -406,7 +406,7 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
 }
 
 std::vector<std::string> sound_from(const fs::path& media, double place, double length_sec) {
-    const bool is_sought = place <= 0 || seek_finds_sound(media, place);
+    const bool is_sought = seek_finds_sound(media, place);
     std::vector<std::string> options = {is_sought ? "-ss" : "-itsoffset",
                                         fmt::format("{:.6f}", is_sought ? place : -place)};
     if (length_sec > 0) {
@@ -419,8 +419,9 @@ std::vector<std::string> sound_from(const fs::path& media, double place, double 
 bool picture_stands(const fs::path& video, double place) {
     constexpr double kLong = 1.5;  // a film of one picture a second is none of slides
     place = std::max(place, 0.5);  // the first picture may begin a little after the file
+    const double target = std::max(seek_targets(video, {place}).front(), 0.001);
     double since = -INFINITY, until = INFINITY;
-    for (const auto& [decoded, shown] : pictures_at(video, {place}, {}, kReordered))
+    for (const auto& [decoded, shown] : pictures_at(video, {target}, {}, place - target + kReordered))
         if (shown > place)
             until = std::min(until, shown);
         else

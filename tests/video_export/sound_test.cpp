@@ -124,14 +124,14 @@ TEST_F(SoundTest, SoundThatChangesItsFormStaysInStep) {
 
 TEST_F(SoundTest, SoundIsFoundThatLiesLongBeforeItsSlides) {
     // In its second n the tone has (n + 1) · 200 Hz. The encoder holds the slides back to the end.
-    Json sent = job(R"({"segments": [[11000, 13000]]})");
+    Json sent = job(R"({"segments": [[0, 1000], [11000, 13000]]})");
     sent["key"] = import(
         make_numbered(home / "slides.mkv", 30,
                       {"-f", "lavfi", "-i", "aevalsrc='0.25*sin(2*PI*200*(floor(t)+1)*t)':s=48000:d=30",
                        "-vf", "select='not(mod(n,150))'", "-fps_mode", "passthrough", "-c:v", "libx264"}));
     const Sound sound(exported(sent));
-    EXPECT_NEAR(sound.level(2400, 500), 0.25, 0.03);
-    EXPECT_NEAR(sound.level(2600, 1500), 0.25, 0.03);
+    for (const auto& [hz, ms] : {std::pair{200, 500}, {2400, 1500}, {2600, 2500}})
+        EXPECT_NEAR(sound.level(hz, ms), 0.25, 0.03) << hz;
 }
 
 TEST_F(SoundTest, MixHasItsLengthToTheSampleWhenTheSourceIsShorter) {

@@ -155,6 +155,8 @@ TEST_F(PlaybackTest, OnlySlidesStand) {
         return videos::make_numbered(home / name, 20, how);
     };
     const fs::path slides = film("slides.mp4", "select=not(mod(n\\,150))");  // at 0, 5, 10 and 15 s
+    const fs::path keyed =
+        film("keyed.mp4", "select=lt(n\\,5)+not(mod(n\\,60))", {"-x264-params", "keyint=7:scenecut=0"});
     const fs::path mixed = film("mixed.mp4", "select=lt(n\\,240)+eq(n\\,360)+gt(n\\,480)");
     const fs::path even = film("even.mp4", "null", {"-g", "600", "-bf", "16", "-b_strategy", "0"});
     const fs::path slow = film("slow.mp4", "fps=1");
@@ -162,6 +164,9 @@ TEST_F(PlaybackTest, OnlySlidesStand) {
     for (const auto& [video, place, stands] : {std::tuple{slides, 0.0, true},
                                                {slides, 7.3, true},
                                                {slides, 17.0, true},
+                                               {keyed, 3.0, true},
+                                               {keyed, 5.0, true},
+                                               {keyed, 9.0, true},
                                                {mixed, 7.0, false},
                                                {mixed, 9.0, true},
                                                {mixed, 13.0, true},
