@@ -226,6 +226,11 @@ diar::VoiceBase& SavedVoices::base(const Lock&) {
     return *loaded_;
 }
 
+base::Result<> SavedVoices::save(const Lock&) {
+    stamp_.reset();  // a backup may bring the file back that was read last
+    return diar::save_voice_base(*loaded_);
+}
+
 const char* why_source_is_gone(const fs::path& file) {
     return youtube::is_download(file) ? "звук этой ссылки уже удалён — скачайте его снова" : kSourceGone;
 }

@@ -109,6 +109,7 @@ public:
     using Lock = std::unique_lock<std::mutex>;  // never held together with the history lock
     Lock lock() { return Lock(mutex_); }
     diar::VoiceBase& base(const Lock&);  // as the disk has them
+    base::Result<> save(const Lock&);
 
 private:
     std::mutex mutex_;

@@ -37,7 +37,7 @@ base::Result<> change_voices(SavedVoices& voices, const std::function<base::Resu
     diar::VoiceBase& base = voices.base(lock);
     diar::Db before = base.db;
     auto done = edit(base.db);
-    if (done) done = diar::save_voice_base(base);
+    if (done) done = voices.save(lock);
     if (!done) base.db = std::move(before);
     return done;
 }
@@ -389,7 +389,7 @@ void forget_deleted_records(SavedVoices& voices) {
     for (diar::SpeakerRec& voice : base.db.speakers)
         forgotten += std::erase_if(voice.records, std::not_fn(record_files::is_there));
     if (forgotten == 0) return;
-    if (auto saved = diar::save_voice_base(base); !saved) base::log_warn("{}", saved.error().text);
+    if (auto saved = voices.save(lock); !saved) base::log_warn("{}", saved.error().text);
 }
 
 }  // namespace pipeline

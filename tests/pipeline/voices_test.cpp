@@ -162,6 +162,15 @@ TEST_F(VoicesTest, ABackupThatIsPutBackMeanwhileKeepsItsVoices) {
     std::filesystem::remove(data / "speakers.json");
     name(b, 0, "Олег");
     EXPECT_EQ(saved(), "Анна 1, Олег 1");
+
+    // With the time that the file had when it was read last, as many programs put it back.
+    std::filesystem::copy(data / "speakers.json", home / "backup");
+    const auto made = std::filesystem::last_write_time(data / "speakers.json");
+    ASSERT_TRUE(delete_saved_speaker(state, "Анна"));
+    std::filesystem::rename(home / "backup", data / "speakers.json");
+    std::filesystem::last_write_time(data / "speakers.json", made);
+    name(b, 0, "Вера");
+    EXPECT_EQ(saved(), "Анна 1, Вера 1");
 }
 
 TEST_F(VoicesTest, ARenamedVoiceLeavesItsRecordsWhereTheyStandInTheHistory) {
