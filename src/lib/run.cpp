@@ -22,6 +22,7 @@
 #include "lib/test_socket.h"
 #include "logs/logs.h"
 #include "models/models.h"
+#include "models/tools.h"
 #include "ollama/ollama.h"
 #include "platform/desktop.h"
 #include "platform/identity.h"
@@ -83,11 +84,10 @@ void log_uncaught_exceptions() {
 // does who starts another copy once our own file is gone. What is half typed in an open window may be saved
 // nowhere yet.
 bool begins_newer_version(App& app, const platform::Launch& launch) {
-    std::error_code error;
     // Earlier versions don't say where they lie.
     const base::fs::path program = launch.program.empty() ? base::own_program() : launch.program;
     const bool gives_way = updater::is_newer(launch.version, platform::kVersion) || platform::is_replaced();
-    if (!gives_way || !base::fs::exists(program, error) || !app.is_set_up || launch.arguments.size() > 1 ||
+    if (!gives_way || !models::is_program(program) || !app.is_set_up || launch.arguments.size() > 1 ||
         shell::main_window_exists() || app.calls.hooks.about_to_film() || app.calls.is_active() ||
         !app.calls.current().id.empty() || llm_run::ai_status()["running"] == true ||
         models::installation_runs() || ollama::is_pulling() || !app.jobs.links.fetched().empty() ||

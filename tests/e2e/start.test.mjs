@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -123,15 +123,26 @@ test('who starts a newer version gets it unless the old one has its window open,
   assert.deepEqual([launches[0].errors, launches[3].errors], ['', '']);
 });
 
-test('a newer version that lies elsewhere takes over, too', async (t) => {
+test('a newer version that lies elsewhere takes over, too, if it can', async (t) => {
   const home = newHome(t);
-  const app = await Korvel.start(t, { home, settings: { watch_folder: home }, env: { KORVEL_RESOURCES: join(ROOT, 'resources') } });
+  const app = await Korvel.start(t, {
+    home, settings: { watch_folder: home }, env: { KORVEL_RESOURCES: join(ROOT, 'resources') }, args: ['--autostart'], page: false,
+  });
   const newer = VERSION.replace(/^\d/, '9');
-  app.program = join(home, 'korvel');
+  app.program = join(home, 'korvel.bin');  // as a package has it
   writeFileSync(app.program, readFileSync(PROGRAM, 'latin1').replaceAll(`${VERSION}\0`, `${newer}\0`), { encoding: 'latin1', mode: 0o755 });
-  const first = app.launch();
-  assert.equal(await first.exit, 0);
-  await until(() => first.errors.includes('прежний Korvel'), 'the terminal to tell');
+  const script = join(home, 'korvel');
+  writeFileSync(script, '#!/bin/sh\nexec "$0.bin" "$@"\n');
+  assert.deepEqual(await app.windows(), []);
+  const isRefused = async () => {
+    const launch = app.launch();
+    assert.equal(await launch.exit, 0);
+    await until(() => launch.errors.includes('прежний Korvel'), 'the terminal to tell');
+  };
+  await isRefused();  // nothing would run
+  await until(async () => (await app.windows()).includes('main'), 'the window');
+  chmodSync(script, 0o755);
+  await isRefused();
   await app.event('models:done');  // the first start wants one, and there is no internet
   await app.pressClose();
   await until(async () => !(await app.windows()).includes('main'), 'the window to go');
