@@ -1,7 +1,7 @@
 // What is done with the sources: building and installing.
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 
@@ -37,7 +37,10 @@ test('a folder with the sources that was moved is configured anew, until that ha
   mkdirSync(join(first, 'tools'), { recursive: true });
   copyFileSync(join(ROOT, 'tools/build'), join(first, 'tools/build'));
   stand(home, 'cmake', `echo >>${home}/calls
-cd build/release && echo "CMAKE_HOME_DIRECTORY:INTERNAL=\${PWD%/build/release}" >CMakeCache.txt && [ ! -e ${home}/broken ] && touch build.ninja`);
+cd build/release
+[ "$1" != --fresh ] || rm -f CMakeCache.txt
+echo "CMAKE_HOME_DIRECTORY:INTERNAL=\${PWD%/build/release}" >>CMakeCache.txt
+[ ! -e ${home}/broken ] && touch build.ninja`);
   stand(home, 'ninja', '');
   const configures = (folder) => {
     writeFileSync(join(home, 'calls'), '');
@@ -45,12 +48,15 @@ cd build/release && echo "CMAKE_HOME_DIRECTORY:INTERNAL=\${PWD%/build/release}" 
     return readFileSync(join(home, 'calls'), 'utf8') !== '';
   };
   assert.deepEqual([first, first].map(configures), [true, false]);
+  const named = 'KORVEL_UPDATES_BASE_URL:STRING=https://updates.example/my programs\n';
+  appendFileSync(join(first, 'build/release/CMakeCache.txt'), named);
   renameSync(first, moved);
   symlinkSync(moved, link);
   writeFileSync(join(home, 'broken'), '');  // a package is missing
   assert.deepEqual([moved, moved].map(configures), [true, true]);
   rmSync(join(home, 'broken'));
   assert.deepEqual([moved, moved, link].map(configures), [true, false, false]);
+  assert.ok(readFileSync(join(moved, 'build/release/CMakeCache.txt'), 'utf8').includes(named), 'its packages would never update themselves');
 });
 
 test('who has installed what he built finds it in the menu when the sources are gone', (t) => {
