@@ -15,6 +15,8 @@ namespace record_files {
 
 namespace {
 
+constexpr std::chrono::days kToMoveIn{90};
+
 fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
 }
@@ -44,7 +46,6 @@ std::string place_in_records() {
 // The data folder that the records speak of; "" before the first start. The note may be of the program's
 // first start here, and the old data was put in after that. Nobody does so months later.
 std::string known_place() {
-    constexpr std::chrono::days kToMoveIn{90};
     const std::string noted = if_whole(base::read_file(place_file()).value_or(""));
     const bool is_new =
         noted == base::path_text(config::data_dir()) && base::age_of(place_file()) < kToMoveIn;
@@ -168,6 +169,11 @@ void follow_data_folder(const std::function<void(double)>& progress) {
         if (!all_written) reached = place;  // the disk is full, say: the next start does the rest
     }
     note_place(reached);
+    // Only once: another computer with the same history, by way of a sync program, would take it back, and so
+    // on at each start. What is corrected there meanwhile would get lost.
+    std::error_code ignored;
+    if (!place.empty() && reached == to)
+        fs::last_write_time(place_file(), fs::file_time_type::clock::now() - kToMoveIn, ignored);
 }
 
 }  // namespace record_files

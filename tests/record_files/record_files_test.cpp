@@ -473,6 +473,8 @@ TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
     EXPECT_EQ(fs::path(record["app_md"]), data / "b/a.md");
     EXPECT_FALSE(record_files::data_folder_moved()) << "each start would do it again";
     upsert({{"key", file}, {"app_md", copy}, {"created_at", 0}});
+    EXPECT_FALSE(record_files::data_folder_moved()) << "two computers with one history would go on for ever";
+    write(data / "data-folder.txt", data.native());
     EXPECT_TRUE(record_files::data_folder_moved());
     fs::last_write_time(data / "data-folder.txt", fs::file_time_type::clock::now() - std::chrono::days(100));
     EXPECT_FALSE(record_files::data_folder_moved()) << "a long history takes a while to look through";
