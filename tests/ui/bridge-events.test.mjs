@@ -525,6 +525,6 @@ test('an export proposes a sound name and reports the written file', () => withP
       return window.fake.named('export_transcript').slice(1).map((asked) => asked.options.summary);
     });
     const markdown = '## Итог\n\n- **раз** в [00:01]\n\n| а | б |\n|---|---|';
-    assert.deepEqual(summaries, [markdown, 'Итог\n• раз в 00:01\nа\tб', markdown]);
+    assert.deepEqual(summaries, [markdown, 'Итог\n\n• раз в [00:01]\n\nа\tб', markdown]);
   },
 ));

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import test from 'node:test';
 import { clockLabel, spanLabel } from '../../ui/src/format.js';
-import { renderMarkdown, setTimecodeHandler } from '../../ui/src/md.js';
+import { plainText, renderMarkdown, setTimecodeHandler } from '../../ui/src/md.js';
 import * as here from '../../ui/src/util.js';
 
 test('keys are labelled as the system writes them', async () => {
@@ -52,6 +52,21 @@ test('answers are formatted, and bring no markup of their own', () => {
   ];
   for (const [text, expected] of cases) assert.equal(shown(text), expected);
   assert.equal(renderMarkdown(''), null);
+});
+
+test('for a letter an answer keeps its lines, and loses only the signs that shape it', () => {
+  const cases = [
+    ['## Участники\nАнна\r\n\n---\n\nОлег', 'Участники\nАнна\n\nОлег'],
+    ['1. **Зал:**малый\n   - ***да*** [00:01]\n* **Срок: **март', '1. Зал:малый\n   • да [00:01]\n• Срок: март'],
+    ['Сроки:\n-\n***\n| **а** | б |\n|---|:-:|', 'Сроки:\n-\nа\tб'],
+    ['под**вод**ный **API**шный, 2 \\* 3 \\* 4, `a *b* **c**`', 'подводный APIшный, 2 * 3 * 4, a *b* **c**'],
+    ['> *слово* и _ещё_, **`a_b` и *так***\n```\n**код**\n```', 'слово и ещё, a_b и так\n**код**'],
+    ['***Итог:** да*, *до **5** марта*', 'Итог: да, до 5 марта'],
+  ];
+  for (const [text, expected] of cases) assert.equal(plainText(text), expected);
+  const words = ['2*3*4, 5 * 6 * 7, a**2 + b**2, __init__.py, *.txt и *.doc, (*.jpg/*.png)', 'х**ня и б***, *без НДС',
+    'https://a.ru/_b_/Иванов,_Иван_(поэт)'];
+  assert.deepEqual(words.map(plainText), words);
 });
 
 test('time codes lead to their place, ratios stay text', () => {

@@ -292,7 +292,7 @@ test('the text is copied as the button copies it, however much is selected', () 
   await page.evaluate(() => { app.toClipboard = (text) => { window.copied = text; }; });
   await page.locator('.made').getByRole('button', { name: 'Скопировать' }).click();
   const summary = await page.evaluate(() => window.copied);
-  assert.equal(summary.includes(item) && !/[*#[]/.test(summary), true, summary);
+  assert.equal(summary.includes(item.replace('01:04', '[01:04]')) && !/[*#]/.test(summary), true, summary);
   // Where nothing is selected that one sees, the clipboard keeps what it has.
   for (const leaves of [false, true]) {
     await page.keyboard.press('Control+a');

@@ -3,9 +3,6 @@
 
 const plain = (text) => text.replaceAll('\u00a0', ' ').replace(/^(•|\d+\.)\n/gm, '$1 ');  // a list's marks stand apart
 
-/** What a reader sees of a language model's answer, without the signs that shape it. */
-export const shownText = (element) => plain(element.innerText);
-
 const isInField = ({ target }) => !!target.closest?.('input, textarea');
 
 export function copyAsText() {

@@ -1,8 +1,7 @@
 // Text of the language models as page elements, whose look stands in record.css. The text is outside input: no markup of its
 // own gets in.
-import { shownText } from './copied-text.js';
 import { nbsp } from './ds.js';
-import { html, render } from './util.js';
+import { html } from './util.js';
 
 let onTimecode = null;
 let lengthOf = null;
@@ -180,16 +179,35 @@ export function renderMarkdown(text) {
   return blocks;
 }
 
-/** As it is read here, for a letter. */
+// Code, a sign that stands for itself, and what is bold or slanted. Others belong to a word: "2*3*4", "a**2 + b**2", "__init__.py".
+const SIGNS = new RegExp([
+  '`([^`]+)`',
+  '\\\\([*_`])',
+  '(?<![\\p{L}\\p{N}*])\\*(?=\\S)((?:[^*]|\\*\\*[^*]+\\*\\*)+)(?<=[^\\s\\\\])\\*(?!\\.?[\\p{L}\\p{N}*])',
+  '\\*\\*([^\\s*]+)\\*\\*',
+  '(?<![\\p{L}\\p{N}*])\\*\\*(?=[^\\s*])(.+?)\\*\\*(?!\\*)',
+  '(?<![^\\s("«])(__?)(?=\\S)((?:(?!\\6).)+)(?<=\\S)\\6(?!\\.?[\\p{L}\\p{N}_/])',
+].join('|'), 'gu');
+
+const withoutSigns = (line) => line.replace(SIGNS, (_, code, sign, slanted, part, bold, lines, marked) => (
+  code ?? sign ?? withoutSigns(slanted ?? part ?? bold ?? marked)));
+
+const RULE = /^(\s*[|:*_-]){3,}$/;
+
+/** For a letter: line by line as it was written, without the signs that shape it. */
 export function plainText(text) {
-  const place = document.body.appendChild(document.createElement('div'));
-  place.className = 'md';
-  place.style.cssText = 'position: fixed; left: -9999px';  // what isn't laid out has no lines
-  render(html`${renderMarkdown(text)}`, place);
-  const shown = shownText(place);
-  render(null, place);
-  place.remove();
-  return shown;
+  let isCode = false;
+  return withoutSheet(text).split('\n').flatMap((raw) => {
+    const line = raw.trimEnd();
+    if (line.trimStart().startsWith('```')) {
+      isCode = !isCode;
+      return [];
+    }
+    if (isCode) return [line];
+    if (RULE.test(line)) return [];
+    const cells = TABLE_LINE.test(line) ? line.trim().slice(1, -1).split('|').map((cell) => cell.trim()).join('\t') : line;
+    return [withoutSigns(cells.replace(/^\s*(#{1,6}\s+|> ?)/, '').replace(/^(\s*)[-*](?=\s)/, '$1•'))];
+  }).join('\n').replace(/\n{3,}/g, '\n\n');  // a line across the page stood between blank ones
 }
 
 const FENCE = /^\s*```/gm;

@@ -1,7 +1,6 @@
 // The language model's blocks beside a record: the summary, the chat, and what the model is doing.
-import { shownText } from '../copied-text.js';
 import { btn, chip, divider, iconBox, iconButton, linkBtn, mark, nbsp, opt, progressBar, segmentBar, toggle } from '../ds.js';
-import { renderMarkdown } from '../md.js';
+import { plainText, renderMarkdown } from '../md.js';
 import { Component, Icon, PromptIcon, html, tint } from '../util.js';
 import { isOpen, stopGlyph } from './parts.js';
 
@@ -86,14 +85,14 @@ const pieceCard = (app, piece) => piece && html`<section class="result" aria-lab
   <p class="small t3">${nbsp('Прежний на месте, ниже.')}</p><div class="row">${btn('Заменить прежний', app.takeAiPiece, { kind: 'xs' })}${
   btn('Убрать', app.dismissAiPiece, { kind: 'xs' })}</div><${Answer} text=${piece} /></section>`;
 
-const copySummary = (app) => (e) => app.copyText(shownText(e.currentTarget.parentElement.nextElementSibling), 'Конспект скопирован');
+const copySummary = (app, text) => () => app.copyText(plainText(text).trim(), 'Конспект скопирован');
 
 export function summaryBody(app, { jobAi: ai }) {
   if (isSummarising(ai)) return html`${thinking(app, ai.run)}${ai.run.answers && stream(app)}`;
   if (ai.summary) {
     const { text, meta } = ai.summary;
     return html`${pieceCard(app, ai.piece)}<div class="made"><span class="tiny muted grow cut" title=${meta}>${meta}</span>
-        ${iconButton('Скопировать', 'i-copy', copySummary(app))}
+        ${iconButton('Скопировать', 'i-copy', copySummary(app, text))}
         ${iconButton('Сохранить конспект', 'i-download', () => app.exportTranscript('summary-md'))}
         ${iconButton('Удалить конспект', 'i-trash', () => app.clearAi('summary'))}</div>
       <${Answer} text=${text} />${lastRun(app, ai.last)}`;
