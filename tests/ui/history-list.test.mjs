@@ -53,7 +53,7 @@ test('a dictation can be renamed, and stands with its new time then', () => with
   await page.waitForFunction(() => document.activeElement.textContent === 'Согласие');
 }));
 
-test('a batch tells of the runs that failed, also over good records', () => withPage({
+test('a batch tells of the runs that failed, also over good records, and waits for models', () => withPage({
   history_page: { ...HISTORY, items: ['1', '2', '3'].map((name) => ({ ...RECORD, key: `/m/${name}`, file: `/m/${name}`, title: name, batch: 7 })) },
 }, async (page) => {
   await page.evaluate(() => {
@@ -66,6 +66,11 @@ test('a batch tells of the runs that failed, also over good records', () => with
   await page.getByText('1 готово, 2 с ошибкой').waitFor();
   await page.getByRole('button', { name: '3 файла' }).click();
   assert.deepEqual(await page.locator('.inset .st').allTextContents().then((all) => all.map((text) => text === 'Ошибка')), [true, false, true]);
+  await page.evaluate(() => {
+    fake.emit('job:start', { key: '/m/1' });
+    fake.emit('job:error', { key: '/m/1', message: 'модель не скачалась', code: 'components' });
+  });
+  await page.getByText('Обработано 1 из 3').waitFor();
 }));
 
 test('files added together stay unfolded while one is taken out', () => withPage({ cancel_job: 'queued' }, async (page) => {

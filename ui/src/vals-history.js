@@ -1,5 +1,5 @@
 // Values of the history screen: which records pass, in what order, and how they fold into days and batches.
-import { hasFailed, isRunning, touchedAt } from './backend/rows.js';
+import { hasFailed, isRunning, touchedAt, waitsForModels } from './backend/rows.js';
 import { basename, plural } from './format.js';
 import { recordLine } from './record-cache.js';
 import { fold } from './util.js';
@@ -49,7 +49,7 @@ export function batchRuns(jobs) {
 function batchNote(run) {
   const failed = run.filter(hasFailed).length;
   const done = run.filter((job) => job.status === 'done' && !hasFailed(job)).length;
-  if (run.some(isRunning)) return `Обработано ${done} из ${run.length}`;
+  if (run.some((job) => isRunning(job) || waitsForModels(job))) return `Обработано ${done} из ${run.length}`;
   return failed ? `${done} готово, ${failed} с ошибкой` : 'Готово';
 }
 
