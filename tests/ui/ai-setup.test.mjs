@@ -197,6 +197,40 @@ test('only choosing a model, or the end of the dialog, changes who answers', asy
   assert.ok(looks > 100 && choices.length > 5, `${looks} looks, ${choices.length} choices`);
 });
 
+test('a refused key is told once, where it stands, and with another one the models are asked for again', async () => {
+  const refusal = 'Ключ не принят (401)';
+  await page.evaluate(async ([ai, error]) => {
+    Object.assign(fake.replies, { ai_config: ai, ai_balance: { ok: false, error }, ai_list_models: { fails: error } });
+    app.setState({ aiCloudProvider: '', aiModels: [], aiModelsFor: '' });
+    await app.backend.loadAi();
+    app.goSettingsPage('cloud');
+  }, [{ ...AI, provider: 'polza', picked_by: {}, keys: [{ provider: 'polza', present: true }] }, refusal]);
+  const model = page.getByRole('button', { name: 'Модель: Не выбрана' });
+  await page.getByText(refusal).waitFor();
+  await model.click();
+  await page.getByLabel('Название модели').waitFor();
+  assert.equal(await page.getByText(refusal).count(), 1);
+  await page.evaluate(() => {
+    fake.replies.ai_list_models = { fails: 'Сервер не знает такого адреса (404)' };
+    app.loadAiModels('polza', true);
+  });
+  await page.getByText('Сервер не знает такого адреса (404)').waitFor();
+  // Who needs no key tells of himself.
+  await page.evaluate((error) => {
+    fake.replies.ai_list_models = { fails: error };
+    app.goSettingsPage('models');
+    app.loadAiModels('ollama', true);
+  }, refusal);
+  await page.getByText(refusal).waitFor();
+  await page.evaluate(() => {
+    app.goSettingsPage('cloud');
+    fake.replies.ai_balance = { ok: true };
+  });
+  await page.getByRole('button', { name: 'Проверить заново' }).click();
+  await model.waitFor();
+  assert.equal(await page.getByText(refusal).count(), 0);
+});
+
 test('a tick chooses while nobody answers, a look never does, and the way back to the cloud leads to the last service', async () => {
   await page.evaluate(async (ai) => {
     fake.replies.ai_config = ai;

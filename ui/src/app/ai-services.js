@@ -180,7 +180,9 @@ export const aiServices = {
     const asked = {};
     this._balanceAsked = asked;
     const hasKey = !!keyOf(this.state.ai, provider);
-    this.setState({ aiBalance: null, aiBalanceLoading: hasKey });
+    // A list that didn't come is asked for anew: the service may answer by now.
+    this.setState(({ aiModels, aiModelsFor }) => (
+      { aiBalance: null, aiBalanceLoading: hasKey, aiModelsFor: aiModels.length ? aiModelsFor : '' }));
     if (!hasKey) return;
     const told = await this.backend.aiBalance(provider).catch((error) => ({ error: errorText(error) }));
     // Another key or service may be asked about by now.

@@ -1,6 +1,6 @@
 // Choosing a language model: the field of the page and the long list that opens from it.
 import { iconButton, input, linkBtn, spinner } from '../../ds.js';
-import { markedOf, modelOf, runsHere } from '../../language-models.js';
+import { keyOf, markedOf, modelOf, runsHere } from '../../language-models.js';
 import { modelNames } from '../../vals-ai-setup.js';
 import { PICKED_MAX, byVendor } from '../../vals-settings.js';
 import { Icon, html } from '../../util.js';
@@ -101,16 +101,18 @@ function modelList(app, provider) {
 
 /** The field "Модель" of the local server or of the cloud service being edited. */
 export function modelField(app, provider) {
-  const { ai, aiModelsFor, aiModels, aiModelsError, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
+  const { ai, aiBalance, aiModelsFor, aiModels, aiModelsError, aiModelsLoading, aiModelManual, aiModelDraft } = app.state;
   const kind = `aiModel:${provider}`;
   const open = isOpen(app, kind);
   const asked = aiModelsFor === provider && !aiModelsLoading;
+  const isTold = !!keyOf(ai, provider) && aiModelsError === aiBalance?.error;  // where the key stands
   const chosen = modelOf(ai, provider);
   if (aiModelManual || (asked && !aiModels.length)) {
     return html`<div class="path">${input({
       label: 'Название модели', placeholder: 'Название модели', value: aiModelDraft ?? chosen, onInput: app.onAiModelInput,
       onCommit: () => app.commitAiModel(provider),
-    })}</div>${asked && note(aiModelsError, { tone: 'warn', under: true })}${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
+    })}</div>${asked && !isTold && note(aiModelsError, { tone: 'warn', under: true })}
+    ${aiModels.length > 0 && html`<div style=${{ marginTop: 8 }}>${
       linkBtn('Выбрать из списка', () => app.setState({ aiModelManual: false }))}</div>`}`;
   }
   const label = chosen || 'Не выбрана';
