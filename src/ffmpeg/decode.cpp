@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <new>
 #include <numbers>
@@ -112,13 +113,28 @@ private:
     std::vector<float> mono_;
 };
 
+// Brings a mixing desk's or a field recorder's channels to two. Neighbours go to different sides: one may be
+// the other's inverse.
+std::string mix_of(int64_t channels) {
+    const double gain = 2 / std::sqrt(channels);  // many at once are hardly louder than a few
+    std::array<std::string, 2> sides;
+    for (int64_t i = 0; i < channels; ++i) sides[i % 2] += fmt::format("+{:.3f}*c{}", gain, i);
+    return fmt::format(",pan=stereo|c0={}|c1={}", sides[0], sides[1]);
+}
+
 // Where the file has no sound silence stands in, so that each word keeps its time.
-Arguments sound_filters(const std::vector<size_t>& heard) {
-    constexpr const char* kResample = "aresample=16000:async=1:first_pts=0";
-    if (heard.empty()) return {"-af", kResample};
-    if (heard.size() == 1) return {"-map", fmt::format("0:a:{}", heard.front()), "-af", kResample};
+Arguments sound_filters(const SoundTracks& tracks) {
+    auto filters = [&](size_t track) {
+        const auto unnamed = tracks.unnamed.find(track);
+        return "aresample=16000:async=1:first_pts=0" +
+               (unnamed == tracks.unnamed.end() ? "" : mix_of(unnamed->second));
+    };
+    const std::vector<size_t>& heard = tracks.heard;
+    if (heard.empty()) return {"-af", filters(0)};
+    if (heard.size() == 1)
+        return {"-map", fmt::format("0:a:{}", heard.front()), "-af", filters(heard.front())};
     std::string graph;
-    for (size_t track : heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, kResample, track);
+    for (size_t track : heard) graph += fmt::format("[0:a:{}]{}[a{}];", track, filters(track), track);
     for (size_t track : heard) graph += fmt::format("[a{}]", track);
     return {"-filter_complex", graph + fmt::format("amix=inputs={}", heard.size())};
 }
@@ -126,7 +142,7 @@ Arguments sound_filters(const std::vector<size_t>& heard) {
 base::ProcessOptions converter_to_samples(const fs::path& converter, Arguments input,
                                           const SoundTracks& tracks) {
     base::ProcessOptions options{.program = converter, .arguments = std::move(input)};
-    append(options.arguments, sound_filters(tracks.heard));
+    append(options.arguments, sound_filters(tracks));
     append(options.arguments, {"-v", "error", "-vn", "-ac", tracks.mono ? "1" : "2", "-ar", "16000",
                                // Written in blocks of 32 KB, not in crumbs.
                                "-flush_packets", "0", "-f", "f32le", "pipe:1"});
@@ -228,6 +244,7 @@ base::Result<std::vector<float>> decode_f32_16k(const fs::path& media, const Sou
     if (!reader) return base::pass(reader);
     SoundTracks even = tracks;
     even.mono = false;
+    even.unnamed.clear();
     std::iota(even.heard.begin(), even.heard.end(), 0);
     input = kOneFormInput;
     append(input, {"-i", "pipe:0"});

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -62,6 +63,9 @@ inline constexpr const char* kWholeSound = "Общая";
 struct SoundTracks {
     std::vector<size_t> heard;       // by their numbers among the sound tracks; empty when that can't be told
     std::vector<size_t> unreadable;  // phones add one that only their maker can read
+    // How many channels those have of which nobody tells where they belong. The converter would take them for
+    // a cinema's, where some hold no speech, or refuse them.
+    std::map<size_t, int64_t> unnamed;
     bool mono = true;
     bool left_out = false;  // there are others, in which something else is said
     // How long the file's own header says that its sound is; nothing when that could only be guessed.

@@ -294,6 +294,7 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
     auto result = run_probe(media,
                             {"-v", "warning", "-select_streams", "a", "-show_entries",
                              "format=format_name:stream=codec_name,channels,duration,start_time"
+                             ",channel_layout"
                              ":stream_tags=language,handler_name,DURATION:stream_disposition=default",
                              "-of", "json"},
                             base::RunLimits{.time = time_to_probe(media), .cancel = &cancel});
@@ -317,6 +318,10 @@ SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& can
         has_mono |= channels == 1;
         tracks.has_silent_packets |= base::json_string(streams[i], "codec_name").starts_with("amr");
         is_surround |= channels > 2;
+        // Of four and five it leaves none out.
+        const bool may_lack_some = channels == 3 || channels > 5;
+        if (may_lack_some && base::json_string(streams[i], "channel_layout").empty())
+            tracks.unnamed[i] = channels;
         tracks.mono &= channels == 1;
         if (!main && base::json_int(base::json_member(streams[i], "disposition"), "default") == 1) main = i;
         has_whole |= base::json_string(tags, "handler_name") == kWholeSound;

@@ -221,6 +221,34 @@ TEST_F(FfmpegTest, NoSideOfStereoIsLost) {
     }
 }
 
+TEST_F(FfmpegTest, EachMicrophoneOfAMixingDeskIsHeard) {
+    struct Case {
+        const char* name;  // Matroska doesn't say where a bare sound's channels belong
+        size_t channels;
+        bool all;
+    };
+    for (const Case& c : {Case{"three.mkv", 3, true},
+                          {"desk.mkv", 6, true},
+                          {"hall.mkv", 10, true},
+                          {"studio.mkv", 64, true},
+                          {"cinema.wav", 6, false}}) {
+        // One after another for a quarter of a second, then all, of which every second one is inverted.
+        std::string source = "aevalsrc=";
+        for (size_t i = 0; i < c.channels; ++i)
+            source += fmt::format("{}sin(440*2*PI*t)*(eq(floor(t*4)\\,{})+{}*gte(t*4\\,{}))",
+                                  i > 0 ? "|" : "", i, i % 2 == 0 ? 1 : -1, c.channels);
+        source += fmt::format(":s=16000:d={}", static_cast<double>(c.channels + 1) / 4);
+        auto samples = ffmpeg::decode_f32_16k(make(c.name, {"-i", source, "-c:a", "pcm_s16le"}), cancel);
+        ASSERT_TRUE(samples) << samples.error().text;
+        auto amplitude = [&](size_t quarter) {
+            return level(std::span(*samples).subspan(quarter * 4'000 + 1'000, 2'000)) * std::sqrt(2);
+        };
+        for (size_t i = 0; i < c.channels; ++i)
+            EXPECT_EQ(amplitude(i) > 0.15, c.all || i != 3) << c.name << " channel " << i;
+        EXPECT_GT(amplitude(c.channels), 1.5) << "neither cancelled nor cut off";
+    }
+}
+
 TEST_F(FfmpegTest, TracksAreHeardTogetherUnlessTheyAreLanguages) {
     struct Case {
         const char* name;
