@@ -76,6 +76,9 @@ struct SoundTracks {
 };
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
 
+// Whether such a telephone's file is whole, though nothing comes of the silence at its end.
+bool ends_in_silence(const fs::path& media, const SoundTracks& tracks);
+
 bool is_protected(const fs::path& media);  // only the program for which it was bought can read it
 
 // By which the file's first sound track is known, whatever its tags, its pictures and its head say. "" when

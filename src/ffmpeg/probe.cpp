@@ -341,6 +341,13 @@ bool SoundTracks::breaks_off_at(double seconds) const {
     return seconds < promised - std::max(2.0, promised / 100);
 }
 
+bool ends_in_silence(const fs::path& media, const SoundTracks& tracks) {
+    if (!tracks.has_silent_packets) return false;
+    const auto starts = packet_starts(media, "a");
+    return starts && !starts->sound.empty() &&
+           !tracks.breaks_off_at(static_cast<double>(starts->sound.back()) / 1000);
+}
+
 bool is_protected(const fs::path& media) {
     auto result =
         run_probe(media, {"-v", "warning", "-select_streams", "a", "-read_intervals", "%+#1", "-show_entries",

@@ -395,7 +395,7 @@ private:
 
     // The converter gives what there is of a cut-off file and calls that a success.
     void note_missing_sound(double seconds, const ffmpeg::SoundTracks& tracks) {
-        if (!tracks.breaks_off_at(seconds)) return;
+        if (!tracks.breaks_off_at(seconds) || ffmpeg::ends_in_silence(queued_.path, tracks)) return;
         auto clock = [](double time) {
             const auto whole = base::saturate<int64_t>(std::round(time));
             return fmt::format("{}:{:02}", whole / 60, whole % 60);

@@ -494,7 +494,12 @@ test('files that are not what they seem', async (t) => {
   await app.call('enqueue_paths', { paths: [join(media, 'list.mp4')] });
   assert.match((await app.event('job:error')).payload.message, /это не аудио и не видео/);
 
-  for (const [name, ...options] of [['cut.flac'], ['cut.wav'], ['cut.avi'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart']]) {
+  // A telephone's: eight seconds of sound, then silence, of which the converter gives nothing.
+  const [call, sound] = [join(media, 'call.amr'), Buffer.from([0x3c, ...Array(31).fill(0x15)])];
+  writeFileSync(call, Buffer.concat([Buffer.from('#!AMR\n'), ...Array(400).fill(sound), Buffer.alloc(350, 0x7c)]));
+  const phone = ['-i', call, '-map', '1', '-c', 'copy', '-movflags', '+faststart'];
+  for (const [name, ...options] of [['cut.flac'], ['cut.wav'], ['cut.avi'], ['cut.mp3'], ['cut.m4a', '-movflags', '+faststart'],
+    ['cut.3gp', ...phone]]) {
     const file = join(media, name);
     ffmpeg('-i', a, ...options, file);
     writeFileSync(file, readFileSync(file).subarray(0, statSync(file).size / 2));
@@ -503,6 +508,10 @@ test('files that are not what they seem', async (t) => {
     assert.match(message, /оборван.* из 0:15$/);
     assert.ok(warning);
   }
+  const silentEnd = join(media, 'call.3gp');
+  ffmpeg('-i', a, ...phone, silentEnd);
+  await app.process(silentEnd);
+  assert.equal(lastWords(silentEnd).warning, undefined);
 
   const whole = readFileSync(a), copy = join(media, 'copy.wav');
   const copying = await open(copy, 'w');
