@@ -113,21 +113,10 @@ private:
     std::vector<float> mono_;
 };
 
-// Brings a mixing desk's or a field recorder's channels to two. Neighbours go to different sides: one may be
-// the other's inverse.
-std::string mix_of(int64_t channels) {
-    const double gain = 2 / std::sqrt(channels);  // many at once are hardly louder than a few
-    std::array<std::string, 2> sides;
-    for (int64_t i = 0; i < channels; ++i) sides[i % 2] += fmt::format("+{:.3f}*c{}", gain, i);
-    return fmt::format(",pan=stereo|c0={}|c1={}", sides[0], sides[1]);
-}
-
 // Where the file has no sound silence stands in, so that each word keeps its time.
 Arguments sound_filters(const SoundTracks& tracks) {
     auto filters = [&](size_t track) {
-        const auto unnamed = tracks.unnamed.find(track);
-        return "aresample=16000:async=1:first_pts=0" +
-               (unnamed == tracks.unnamed.end() ? "" : mix_of(unnamed->second));
+        return "aresample=16000:async=1:first_pts=0" + mix_of_unnamed(tracks, track);
     };
     const std::vector<size_t>& heard = tracks.heard;
     if (heard.empty()) return {"-af", filters(0)};
@@ -194,6 +183,16 @@ base::Result<std::vector<float>> take_samples(base::Process& child, base::Proces
 }
 
 }  // namespace
+
+// Neighbours go to different sides: one may be the other's inverse.
+std::string mix_of_unnamed(const SoundTracks& tracks, size_t track) {
+    const auto unnamed = tracks.unnamed.find(track);
+    if (unnamed == tracks.unnamed.end()) return "";
+    const double gain = 2 / std::sqrt(unnamed->second);  // many at once are hardly louder than a few
+    std::array<std::string, 2> sides;
+    for (int64_t i = 0; i < unnamed->second; ++i) sides[i % 2] += fmt::format("+{:.3f}*c{}", gain, i);
+    return fmt::format(",pan=stereo|c0={}|c1={}", sides[0], sides[1]);
+}
 
 bool was_pulled_out(const fs::path& media, std::string_view errors, const base::CancelFlag& cancel) {
     if (!source_broke_off(errors)) return false;

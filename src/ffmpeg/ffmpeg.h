@@ -75,6 +75,9 @@ struct SoundTracks {
     bool breaks_off_at(double seconds) const;  // which the user is told
 };
 SoundTracks find_sound_tracks(const fs::path& media, const base::CancelFlag& cancel);
+// A filter with a comma before it that brings the channels of a mixing desk or a field recorder to two; "" if
+// the track's are named.
+std::string mix_of_unnamed(const SoundTracks& tracks, size_t track);
 
 // Whether such a telephone's file is whole, though nothing comes of the silence at its end.
 bool ends_in_silence(const fs::path& media, const SoundTracks& tracks);

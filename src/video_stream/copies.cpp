@@ -25,6 +25,12 @@ ffmpeg::Arguments copy_arguments(const fs::path& source, const ffmpeg::Encoder& 
     ffmpeg::Arguments arguments = ffmpeg::media_input(source);
     ffmpeg::append(arguments,
                    {"-sn", "-dn", "-vf", playable_picture(source, 720), "-c:a", "aac", "-b:a", "128k"});
+    // No encoder takes any number of microphones.
+    if (const auto tracks = ffmpeg::find_sound_tracks(source, {}); !tracks.unnamed.empty()) {
+        const size_t heard = tracks.heard.front();
+        ffmpeg::append(arguments, {"-map", "0:v:0?", "-map", fmt::format("0:a:{}", heard), "-af",
+                                   "anull" + ffmpeg::mix_of_unnamed(tracks, heard)});
+    }
     ffmpeg::append(arguments, encoder.arguments);
     // Key frames close together make seeking quick.
     ffmpeg::append(arguments, {"-g", "60", ffmpeg::file_url(part)});

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/cache.h"
 #include "base/disk.h"
@@ -47,6 +48,17 @@ bool is_joined_ogg(const fs::path& file) {
     return last != std::string::npos && end.compare(last + kNumberAt, 4, start, kNumberAt, 4) != 0;
 }
 
+// Of more than eight the web view plays the first ones, refuses them all or ends.
+bool has_many_channels(const fs::path& wav) {
+    constexpr size_t kNotes = 1 << 16, kChannelsAt = 10;  // recorders write notes before the format
+    const std::string head = base::read_start(wav, kNotes);
+    const size_t format = head.find("fmt ");
+    uint16_t channels = 0;
+    if (format != std::string::npos && format + kChannelsAt + sizeof channels <= head.size())
+        std::memcpy(&channels, head.data() + format + kChannelsAt, sizeof channels);
+    return channels > 8;
+}
+
 }  // namespace
 
 struct Playback::Parts {
@@ -72,6 +84,7 @@ base::Result<Json> Playback::open_stream(const std::string& file) {
 }
 
 bool Playback::is_endless(const std::string& file) const {
+    if (base::extension(file) == "wav") return has_many_channels(file);
     if (base::extension(file) != "webm" && base::extension(file) != "mkv") return is_joined_ogg(file);
     const std::string head = base::read_start(file, 128);
     return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows

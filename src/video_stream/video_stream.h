@@ -29,7 +29,7 @@ public:
     void page_closed();                                  // lets go of all files
 
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
-    // seconds away. Nor does it find its way in joined Ogg files.
+    // seconds away. Nor does it find its way in joined Ogg files, or in a WAV of many microphones.
     bool is_endless(const std::string& file) const;
     // Nor do they find a picture that stands for seconds.
     bool picture_stands(const std::string& file, double second) const;

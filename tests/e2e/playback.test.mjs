@@ -124,6 +124,18 @@ test('joined files play beyond their joint, where the web view would stand still
   await until(() => app.evaluate(`document.querySelector('video').currentTime > 31`), 'the second part to play', PATIENCE);
 });
 
+test('a recording of 64 microphones, which would end the page, plays as a copy', async (t) => {
+  const home = newHome(t);
+  const file = join(home, 'Пульт.wav');
+  ffmpeg('-f', 'lavfi', '-i', `aevalsrc=${Array(64).fill(0).join('|')}:s=8000:d=20`, file);
+  addRecord(new Korvel(home), file, 20);
+  const app = await Korvel.start(t, { home, settings: {} });
+  await click(app, 'button.nm', basename(file));
+  await click(app, '.play');
+  await app.evaluate(`void document.getElementById('app').__k.__k[0].__c.seekToSeconds(10)`);
+  await until(() => app.evaluate(`document.querySelector('video').currentTime > 11`), 'the copy to play', PATIENCE);
+});
+
 test("a place in the text is found in a video in fragments, after a leap of a broadcast stream, and in a browser's recording", async (t) => {
   const home = newHome(t);
   const [whole, fragments, broadcast, rest, browsers] = ['whole.mp4', 'Запись.mp4', 'Эфир.ts', 'rest.ts', 'Встреча.webm'].map((name) => join(home, name));

@@ -9,6 +9,8 @@ import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
 
 // The web view accepts broadcast and disc streams, but after a seek it shows a picture that is seconds away from its time.
 const STREAM_FIRST = /\.(ts|mts|m2ts|mpg|mpeg|vob)$/i;
+// Of many microphones the web view plays only the first, or it ends. For what it refuses a copy is made, and this it refuses.
+const NOTHING = 'data:,';
 const MAY_BE_IN_FRAGMENTS = /\.(mp4|m4v|mov)$/i;
 const HEVC = /h[. ]?265|hevc/i;
 const LENGTH_SLACK_SEC = 2;
@@ -209,7 +211,7 @@ export class Player {
     this.#isEndless = isEndless;
     this.update({ path, offset, opening, showsSource, pictureMissing: false, isCopy: false, gone: false });
     if (streamFirst) this.#streamOnly();
-    else this.setSource(address);
+    else this.setSource(isEndless && /\.wav$/i.test(path) ? NOTHING : address);
     return address;
   }
 

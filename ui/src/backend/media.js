@@ -25,9 +25,12 @@ export const mediaMethods = {
     }
   },
 
-  /** A recording of a browser, or one that broke off, has no table of its places, and joined files have several. */
+  /**
+   * A recording of a browser, or one that broke off, has no table of its places, and joined files have several.
+   * Of a WAV it tells whether it has more channels than the web view can play.
+   */
   isEndless(file) {
-    return /\.(webm|mkv|ogg|oga|opus)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
+    return /\.(webm|mkv|ogg|oga|opus|wav)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
   },
 
   /** Whether the picture of that second is a slide, which stands for long. */
