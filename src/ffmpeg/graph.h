@@ -25,8 +25,8 @@ Arguments in_one_form(const std::vector<size_t>& tracks, unsigned rate);
 inline const Arguments kOneFormInput = {"-copyts", "-f", "nut"};  // before that as an input
 
 // What keeps an export's sound in step with its picture: samples are counted from here on, so silence stands
-// in where the file has none. Browsers' time stamps stray by 20 ms.
-inline constexpr const char* kInStep = "aresample=async=1:min_hard_comp=0.03:first_pts=0";
+// in where the file has none. Browsers' time stamps stray by 20 ms, those of discs by a frame of 32.
+inline constexpr const char* kInStep = "aresample=async=1:min_hard_comp=0.04:first_pts=0";
 
 // A filter graph together with the inputs that it names by their index.
 class Graph {

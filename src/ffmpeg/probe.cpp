@@ -418,9 +418,12 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
 }
 
 std::vector<std::string> sound_from(const fs::path& media, double place, double length_sec) {
-    const bool is_sought = seek_finds_sound(media, place);
-    std::vector<std::string> options = {is_sought ? "-ss" : "-itsoffset",
-                                        fmt::format("{:.6f}", is_sought ? place : -place)};
+    // A seek leads to a picture, also one to the beginning, and the first picture may come after the sound.
+    constexpr double kBeginning = 5;
+    const bool is_sought = place > kBeginning && seek_finds_sound(media, place);
+    std::vector<std::string> options;
+    if (place > 0)  // an offset of 0 would undo that of `only`
+        options = {is_sought ? "-ss" : "-itsoffset", fmt::format("{:.6f}", is_sought ? place : -place)};
     if (length_sec > 0) {
         options.push_back("-t");
         options.push_back(fmt::format("{:.6f}", is_sought ? length_sec : place + length_sec));

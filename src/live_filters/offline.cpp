@@ -89,6 +89,9 @@ private:
         graph.add_media(render_.source.file, ffmpeg::Part::sound, stretch_of(render_.source));
         auto arguments = graph.arguments(render_.converter, render_.folder, "");
         ffmpeg::append(*arguments, ffmpeg::in_one_form({render_.source.stream}, kSampleRate));
+        // What was read before the place would have time stamps below 0, which this container can't hold.
+        if (render_.source.start_ms)
+            ffmpeg::append(*arguments, {"-ss", "0", "-t", ffmpeg::seconds_text(render_.source.length_ms)});
         arguments->push_back(ffmpeg::file_url(file));
         return ffmpeg::run_with_progress(render_.converter, render_.folder, *arguments, control_);
     }

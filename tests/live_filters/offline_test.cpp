@@ -109,6 +109,23 @@ TEST_F(Offline, AWindowOfAFilmOfSlidesHasItsSound) {
         std::ranges::any_of(sound({{"a", true, Invert{}}}), [](float sample) { return sample > 0.05f; }));
 }
 
+TEST_F(Offline, AWindowNearTheBeginningMayChangeItsForm) {
+    std::string broadcast;
+    for (const char* channels : {"2", "6"}) {
+        const fs::path part = home / "part.ac3";
+        const base::ProcessOptions command{
+            .program = job.converter,
+            .arguments = {"-y", "-f", "lavfi", "-i", "sine=r=48000:d=2", "-ac", channels, part}};
+        ASSERT_TRUE(base::run_process(command).value().status.ok());
+        broadcast += read(part);
+    }
+    write(job.source.file = home / "film.ac3", broadcast);
+    job.source.start_ms = 1500;
+    job.source.length_ms = 1000;
+    job.source.mono = false;
+    EXPECT_NEAR(sound({{"a", true, Invert{}}}).size(), 96'000, 5000);
+}
+
 TEST_F(Offline, AFailureNamesItsFilter) {
     record("sine=r=48000");
     auto blame = [&](FilterChain chain) {

@@ -122,6 +122,28 @@ TEST_F(SoundTest, SoundThatChangesItsFormStaysInStep) {
     }
 }
 
+TEST_F(SoundTest, SoundIsWholeBeforeTheFirstPictureAndOnDiscs) {
+    const fs::path picture = make_numbered(home / "picture.mp4", 6, {"-c:v", "libx264"});
+    // The time stamps of a disc's sound stray by one of its frames now and then.
+    const Arguments strays = {"-c:a", "ac3", "-bsf:a", "setts=PTS+not(mod(N+1\\,40))*0.97*DURATION"};
+    for (const auto& [name, late, how] : {std::tuple{"a.flv", "1.5", Arguments{"-c:a", "aac"}},
+                                          {"b.ts", "1.5", Arguments{"-c:a", "aac"}},
+                                          {"c.mkv", "0", strays}}) {
+        SCOPED_TRACE(name);
+        Arguments all = {"-f",         "lavfi", "-i",   "aevalsrc=0.25*sin(2*PI*400*t):s=48000:d=6",
+                         "-itsoffset", late,    "-i",   picture,
+                         "-map",       "1:v",   "-map", "0:a"};
+        ffmpeg::append(all, how);
+        all.push_back(home / name);
+        run("ffmpeg", all);
+        Json sent = job(R"({"segments": [[0, 150], [200, 5200]]})");
+        sent["key"] = import(home / name);
+        const Sound sound(exported(sent));
+        EXPECT_GT(sound.level(400, 20), 0.2);
+        for (int ms = 200; ms < 5000; ms += 50) ASSERT_GT(sound.level(400, ms), 0.2) << ms;
+    }
+}
+
 TEST_F(SoundTest, SoundIsFoundThatLiesLongBeforeItsSlides) {
     // In its second n the tone has (n + 1) · 200 Hz. The encoder holds the slides back to the end.
     Json sent = job(R"({"segments": [[0, 1000], [11000, 13000]]})");
