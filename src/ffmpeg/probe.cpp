@@ -11,6 +11,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "ffmpeg/ffmpeg.h"
+#include "ffmpeg/graph.h"
 #include "ffmpeg/run_up.h"
 #include "models/models.h"
 
@@ -447,11 +448,22 @@ bool picture_stands(const fs::path& video, double place) {
 std::optional<Size> largest_of_several(const fs::path& video, const base::CancelFlag& cancel) {
     // The sizes stand in the key frames, which must be decoded. Other containers state one for all.
     if (const auto type = base::extension(video); type != "webm" && type != "mkv") return std::nullopt;
+    // Newer formats' decoders pass over no picture, so only the key frames are handed to one. Some old films'
+    // have no time stamps, without which they couldn't be written.
+    const auto converter = ffmpeg_path(), probe = models::resolve_tool("ffprobe");
+    if (!converter || !probe) return std::nullopt;
+    base::ProcessOptions reading{
+        .program = *converter, .arguments = media_input(video), .output = base::Stream::pipe};
+    append(reading.arguments, {"-v", "error", "-map", "0:v:0", "-c", "copy", "-bsf:v",
+                               "noise=drop=not(key),setts=ts=N", "-f", "nut", "pipe:1"});
+    auto reader = base::Process::start(reading);
+    if (!reader) return std::nullopt;
     const auto result =
-        run_probe(video,
-                  {"-skip_frame", "nokey", "-select_streams", "v:0", "-show_entries", "frame=width,height",
-                   "-of", "csv=p=0"},
-                  base::RunLimits{.time = std::chrono::minutes(30), .output = 1 << 26, .cancel = &cancel});
+        base::run_process({.program = *probe,
+                           .arguments = {"-v", "error", "-f", "nut", "-show_entries", "frame=width,height",
+                                         "-of", "csv=p=0", "pipe:0"},
+                           .input_from = &*reader},
+                          {}, {.time = std::chrono::minutes(30), .output = 1 << 26, .cancel = &cancel});
     if (!result) return std::nullopt;
     std::vector<Size> sizes;
     for (std::string_view line : base::split_lines(result->output)) {

@@ -461,6 +461,42 @@ TEST_F(FfmpegTest, ProbeTellsAVideoAsItIsShown) {
     EXPECT_FALSE(ffmpeg::count_frames(sound));
 }
 
+TEST_F(FfmpegTest, ALargerPictureIsFoundWithoutDecodingAWholeFilm) {
+    // VP9's decoder passes over no picture.
+    for (const char* size : {"64x48", "128x96"})
+        make(fmt::format("{}.webm", size), {"-i", fmt::format("testsrc=s={}:r=25:d=1", size), "-c:v",
+                                            "libvpx-vp9", "-deadline", "realtime", "-cpu-used", "8"});
+    write(home / "parts.txt", "file 64x48.webm\nfile 128x96.webm\nfile 64x48.webm\n");
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed("ffmpeg", home,
+                                         {"-f", "concat", "-i", "parts.txt", "-c", "copy", "film.webm"}));
+    const std::string probe = *base::find_program("ffprobe");
+    const auto seen = home / "seen";
+    const auto bin = script("").parent_path();
+    std::filesystem::remove(bin / "ffmpeg");
+    write(bin / "ffprobe", fmt::format("#!/bin/sh\n{} \"$@\" | tee {}", probe, seen.native()));
+    ::chmod((bin / "ffprobe").c_str(), 0755);
+    const auto largest = ffmpeg::largest_of_several(home / "film.webm", cancel);
+    ASSERT_TRUE(largest);
+    EXPECT_EQ(std::pair(largest->width, largest->height), std::pair(128, 96));
+    EXPECT_EQ(*base::read_file(seen), "64,48\n128,96\n64,48\n");
+    EXPECT_FALSE(ffmpeg::largest_of_several(home / "64x48.webm", cancel));
+
+    // Of a film that was once an AVI, the packets don't say when they are shown.
+    for (const char* size : {"64x48", "128x96"})
+        make(fmt::format("{}.avi", size),
+             {"-i", fmt::format("testsrc=s={}:r=25:d=1", size), "-c:v", "mpeg4", "-bf", "2"});
+    write(home / "parts.txt", "file 64x48.avi\nfile 128x96.avi\n");
+    ASSERT_TRUE(ffmpeg::run_ffmpeg_timed(
+        "ffmpeg", home,
+        {"-fflags", "+genpts", "-f", "concat", "-i", "parts.txt", "-c", "copy", "-bitexact", "old.mkv"}));
+    std::string film = *base::read_file(home / "old.mkv");
+    const size_t codec = film.find("V_MPEG4/ISO/ASP"), setup = film.find("\x63\xA2", codec) + 3;
+    film.replace(codec, 15, "V_MS/VFW/FOURCC")
+        .replace(setup, 40, "\x28" + std::string(15, '\0') + "XVID" + std::string(20, '\0'));
+    write(home / "old.mkv", film);
+    EXPECT_TRUE(ffmpeg::largest_of_several(home / "old.mkv", cancel));
+}
+
 TEST_F(FfmpegTest, ShortRunsEndInTime) {
     EXPECT_EQ(ffmpeg::run_ffmpeg_timed(script("echo ' плохо ' >&2; exit 1"), home, {}).error().text,
               "exit status: 1: плохо");
