@@ -78,7 +78,7 @@ constexpr Row kTable[] = {
     {"get_integrations", jobs},
     {"is_endless", pool, {"file"}},
     {"make_preview", pool, {"file"}},
-    {"picture_stands", pool, {"file", "second"}},
+    {"needs_stream", pool, {"file", "second"}},
     {"queue_snapshot", jobs},
     {"regenerate", jobs, {"file", "replace", "action"}},
     {"set_compression", jobs, {"value", "height"}},

@@ -121,6 +121,9 @@ std::vector<double> seek_targets(const fs::path& video, const std::vector<double
 // Whether the picture that a video shows there stands for seconds, as slides do.
 bool picture_stands(const fs::path& video, double place);
 
+// Whether a video's sound or picture is over long before the other, by the file's head.
+bool ends_apart(const fs::path& video);
+
 // Input options that read a file's sound from a place on, behind those of `only`; a length of 0 is all the
 // rest. In Matroska files a seek goes to a picture. Where the encoder has held slides back, the sound beside
 // them lies before it and is read from the beginning.

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <csignal>
 #include <cstring>
+#include <map>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -443,6 +444,20 @@ bool picture_stands(const fs::path& video, double place) {
         else
             since = std::max(since, shown);
     return std::isfinite(since) && until - since > kLong;
+}
+
+bool ends_apart(const fs::path& video) {
+    constexpr double kLong = 1;
+    const char* entries = "stream=codec_type,start_time,duration:stream_tags=DURATION";
+    const Json answer = base::parse_json(ask_probe(video, entries, "json")).value_or(Json());
+    std::map<std::string, double> ends;
+    for (const Json& stream : base::json_member(answer, "streams"))
+        if (const auto length = stream_duration(stream)) {
+            double& end = ends[base::json_string(stream, "codec_type")];
+            end = std::max(end, number_in(base::json_member(stream, "start_time")).value_or(0) + *length);
+        }
+    return ends.contains("audio") && ends.contains("video") &&
+           std::abs(ends["audio"] - ends["video"]) > kLong;
 }
 
 std::optional<Size> largest_of_several(const fs::path& video, const base::CancelFlag& cancel) {

@@ -90,8 +90,8 @@ bool Playback::is_endless(const std::string& file) const {
     return head.contains("\x18\x53\x80\x67\x01\xff\xff\xff\xff\xff\xff\xff");  // the size of all that follows
 }
 
-bool Playback::picture_stands(const std::string& file, double second) const {
-    return ffmpeg::picture_stands(file, second);
+bool Playback::needs_stream(const std::string& file, std::optional<double> second) const {
+    return ffmpeg::ends_apart(file) || (second && ffmpeg::picture_stands(file, *second));
 }
 
 platform::MediaAnswer Playback::serve(std::string_view path) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -31,8 +32,10 @@ public:
     // Browsers write their recordings without an end and without a table of places: the web view's seeks land
     // seconds away. Nor does it find its way in joined Ogg files, or in a WAV of many microphones.
     bool is_endless(const std::string& file) const;
-    // Nor do they find a picture that stands for seconds.
-    bool picture_stands(const std::string& file, double second) const;
+    // Nor do they find a picture that stands for seconds. Where sound and picture end far apart, one from
+    // between their ends may never end. Without a second only that is asked, which reads no more than the
+    // head.
+    bool needs_stream(const std::string& file, std::optional<double> second) const;
 
     // The copy's path, or null while it is made: "preview:progress", then "preview:ready" or "preview:error".
     base::Result<base::Json> make_preview(const std::string& file);

@@ -183,6 +183,29 @@ test('a slide shows at every moment until the next one, and the last one as long
   }
 });
 
+test('a film plays on after a jump back from where only its sound or only its picture is left', async (t) => {
+  const home = newHome(t);
+  const films = [['Немое.mp4', 30, 10], ['Без конца.mp4', 10, 30]];
+  for (const [name, picture, sound] of films) {
+    const file = join(home, name);
+    ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=${picture},${NUMBERING}`, '-f', 'lavfi', '-i', `sine=d=${sound}`, ...H264, file);
+    addRecord(new Korvel(home), file, 30);
+  }
+  const app = await Korvel.start(t, { home, settings: {} });
+  for (const [name] of films) {
+    await click(app, 'button.nm', name);
+    await until(() => app.evaluate(`(() => {
+      window.app = document.getElementById('app').__k?.__k[0].__c;
+      return window.app.activeJob()?.file === ${JSON.stringify(join(home, name))} && document.querySelector('video').readyState > 2;
+    })()`), 'the film');
+    await app.evaluate('app.player.seek(20), app.player.play()');
+    await until(() => app.evaluate('app.player.mediaTime > 21'), 'the film to play');
+    await app.evaluate('app.player.pause(), app.player.seek(5.02)');
+    await until(async () => await app.evaluate(SHOWN_NUMBER) === 150, `the place in ${name}`, PATIENCE);
+    await click(app, '[aria-label=Главная]');
+  }
+});
+
 test('an ordinary film plays as it is, however late its pictures come', async (t) => {
   const home = newHome(t);
   seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });
@@ -191,9 +214,9 @@ test('an ordinary film plays as it is, however late its pictures come', async (t
   await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
   assert.deepEqual(await app.evaluate(`(async () => {
     const { backend, player } = app;
-    const ask = backend.pictureStands;
+    const ask = backend.needsStream;
     let answer = null;
-    backend.pictureStands = (...place) => (answer = ask.apply(backend, place));
+    backend.needsStream = (...place) => (answer = ask.apply(backend, place));
     player.element.dispatchEvent(new Event('framemissed'));
     const stands = await answer;
     await null;

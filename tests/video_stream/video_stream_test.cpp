@@ -148,7 +148,7 @@ TEST_F(PlaybackTest, PictureThatStandsHasTheSoundOfItsMoment) {
     EXPECT_NEAR(videos::Sound(silent).level(2300, 500), 0, 0.01);
 }
 
-TEST_F(PlaybackTest, OnlySlidesStand) {
+TEST_F(PlaybackTest, OnlySlidesAndFilmsThatEndApartNeedAStream) {
     const auto film = [&](const char* name, const char* pictures, ffmpeg::Arguments more = {}) {
         ffmpeg::Arguments how = {"-vf", pictures, "-fps_mode", "passthrough", "-c:v", "libx264"};
         ffmpeg::append(how, more);
@@ -161,7 +161,14 @@ TEST_F(PlaybackTest, OnlySlidesStand) {
     const fs::path even = film("even.mp4", "null", {"-g", "600", "-bf", "16", "-b_strategy", "0"});
     const fs::path slow = film("slow.mp4", "fps=1");
     const fs::path late = film("late.mp4", "setpts=PTS+8/TB");
-    for (const auto& [video, place, stands] : {std::tuple{slides, 0.0, true},
+    const auto with_sound = [&](const char* name, const char* start, const char* length) {
+        videos::run("ffmpeg", {"-i", even, "-itsoffset", start, "-f", "lavfi", "-t", length, "-i", "sine",
+                               "-c:v", "copy", home / name});
+        return home / name;
+    };
+    const fs::path silent = with_sound("silent.mp4", "0", "7"), silent_mkv = with_sound("s.mkv", "0", "7");
+    const fs::path heard_late = with_sound("heard.mp4", "8", "11.7");
+    for (const auto& [video, place, needed] : {std::tuple{slides, 0.0, true},
                                                {slides, 7.3, true},
                                                {slides, 17.0, true},
                                                {keyed, 3.0, true},
@@ -177,8 +184,13 @@ TEST_F(PlaybackTest, OnlySlidesStand) {
                                                {slow, 7.5, false},
                                                {late, 3.0, false},
                                                {late, 10.0, false},
+                                               {silent, 3.0, true},
+                                               {silent_mkv, 12.3, true},
+                                               {heard_late, 12.3, false},
                                                {home / "none.mp4", 3.0, false}})
-        EXPECT_EQ(playback.picture_stands(video, place), stands) << video << place;
+        EXPECT_EQ(playback.needs_stream(video, place), needed) << video << place;
+    EXPECT_TRUE(playback.needs_stream(silent, std::nullopt));
+    EXPECT_FALSE(playback.needs_stream(slides, std::nullopt));
 }
 
 TEST_F(PlaybackTest, PictureThatGrowsMidwayGoesOn) {

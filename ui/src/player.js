@@ -454,8 +454,10 @@ export class Player {
   async #onPictureMissed() {
     const { path, src, isCopy } = this.state;
     if (isCopy || !isVideoPath(path)) return;
-    const stands = await this.#app.backend.pictureStands(path, this.element.currentTime);
-    if (stands && this.state.src === src) this.converted.standIn();
+    const { seeking, currentTime } = this.element;
+    // A seek may also take long because the disk is slow: that shouldn't have to look for the picture, too.
+    const isNeeded = await this.#app.backend.needsStream(path, seeking ? null : currentTime);
+    if (isNeeded && this.state.src === src) this.converted.standIn();
   }
 
   /**

@@ -33,9 +33,9 @@ export const mediaMethods = {
     return /\.(webm|mkv|ogg|oga|opus|wav)$/i.test(file) ? this.invoke('is_endless', { file }).catch(() => false) : false;
   },
 
-  /** Whether the picture of that second is a slide, which stands for long. */
-  pictureStands(file, second) {
-    return this.invoke('picture_stands', { file, second }).catch(() => false);
+  /** Whether seeks in the file itself fail: as a slide stands at that second, or as sound and picture end far apart. */
+  needsStream(file, second) {
+    return this.invoke('needs_stream', { file, second }).catch(() => false);
   },
 
   /** The path of a finished copy; nothing while it is being made, and the events tell the rest. */

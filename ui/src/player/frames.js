@@ -4,6 +4,7 @@ import { IS_WEBKIT_GTK } from '../util.js';
 
 const LOOK_EVERY_MS = 30;
 const LOST_AFTER = 30; // looks
+const STUCK_AFTER_MS = 2000;
 const MOST_REPEATS = 2; // behind a video's last frame no seek finds one
 const TOLERANCE_SEC = 0.005;
 const FAR_SEC = 0.5; // where pictures are reordered, the right one's time stamp is a little later than its time
@@ -35,7 +36,8 @@ export function isHdr(element) {
 
 /**
  * Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. The web view doesn't find a picture
- * that stands for seconds: it shows the next one, or keeps the one before where there is none. "framemissed" tells that.
+ * that stands for seconds: it shows the next one, or keeps the one before where there is none. And a seek from a pause where only
+ * the sound or only the picture is left may never end. "framemissed" tells both, and may be wrong.
  */
 export function watchFrames(element) {
   if (!IS_WEBKIT_GTK) return;
@@ -70,6 +72,7 @@ export function watchFrames(element) {
     if (currentTime !== wanted) repeats = 0;
     wanted = currentTime;
     left = frameTime(element);
+    timer = setTimeout(tell, STUCK_AFTER_MS, 'framemissed');
   });
   element.addEventListener('seeked', () => {
     clearTimeout(timer);
