@@ -71,18 +71,19 @@ void JobQueue::set_aside(const std::filesystem::path& place, Awaits awaits,
                          const std::function<void()>& wait) {
     std::lock_guard lock(mutex_);
     if (!set_aside_.emplace(place, awaits).second) return;
-    tell_who_waits_locked();
+    tell_who_waits_locked(place);
     base::run_on_pool([this, place, wait] {
         base::run_guarded("kv-pool", wait);
         std::lock_guard lock(mutex_);
         set_aside_.erase(place);
-        tell_who_waits_locked();
+        tell_who_waits_locked(place);
         changed_.notify_all();
     });
 }
 
-void JobQueue::tell_who_waits_locked() {
+void JobQueue::tell_who_waits_locked(const std::filesystem::path& place) {
     for (QueuedJob& job : waiting_) {
+        if (!job.path.starts_with(place.native())) continue;  // thousands may wait, each for itself
         const Awaits awaits = awaited_locked(job);
         if (std::exchange(job.awaits, awaits) != awaits) announce_(job);
     }

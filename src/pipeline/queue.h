@@ -105,7 +105,7 @@ private:
     };
     bool holds_locked(const std::string& path) const;
     Awaits awaited_locked(const QueuedJob& job) const;
-    void tell_who_waits_locked();
+    void tell_who_waits_locked(const std::filesystem::path& place);
     const QueuedJob* next_locked() const;  // null: none can begin
 
     const std::function<void(const QueuedJob&)> announce_;
