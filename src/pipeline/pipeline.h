@@ -171,7 +171,7 @@ struct AppState : Memories {
     std::once_flag worker_started;
     const base::Clock* clock = &base::steady_clock();  // of the models' idle time and of the looks below
     HeldFiles held;
-    RecentFiles<JobEnd> ends;                  // for the watched folder, which tries again what may pass
+    RecentFiles<JobEnd, 10'000> ends;          // for the watched folder, and of what waits for models
     RecentFiles<FirstLook, 1000> first_looks;  // at files that somebody may still write
     PipelineSlot models;
     RecentFiles<std::string> found_names;  // before the user gave others, by "record#speaker"

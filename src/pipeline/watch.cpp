@@ -316,6 +316,13 @@ private:
         std::erase_if(settled_.awaited, [](const auto& file) {
             return base::unix_seconds() - file.second.since > kAwaitedForSeconds;
         });
+        // Who calls a file off that has gone says nothing of the next one with its name.
+        for (const auto& [name, end] : state_.ends.all()) {
+            const bool settles = *end == JobEnd::called_off || *end == JobEnd::deleted;
+            const fs::path file = name;
+            if (settles && folder_ / file.filename() == file && !base::is_regular_file(file))
+                state_.ends.take(name);
+        }
     }
 
     // The first look at a folder, at a drive that was plugged in, or at what has taken the folder's name.

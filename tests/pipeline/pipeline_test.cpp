@@ -597,6 +597,17 @@ TEST_F(Jobs, TheWatchedFolderWaitsForTheNewsOfHowAJobEnded) {
     EXPECT_EQ(seen->first, 1);
 }
 
+TEST_F(Jobs, AnyNumberOfFilesWaitsForModels) {
+    const auto file = [&](int number) { return (home / fmt::format("{}.wav", number)).string(); };
+    for (int i = 0; i < 1000; ++i) {
+        state.unfinished.add_outside({.path = file(i), .action = {}, .batch = {}});
+        state.ends.put(file(i), JobEnd::lacks_models);
+    }
+    for (int i = 0; i < 100; ++i) cancel_job(state, file(i));
+    ASSERT_EQ(queue_snapshot(state)["lacks_models"].size(), 900);
+    EXPECT_EQ(*state.ends.get(file(0)), JobEnd::called_off) << "the watched folder would begin it";
+}
+
 // Between the news of its job and the job's first step, too.
 TEST_F(Jobs, ARecordThatIsDeletedOnceItsJobBeginsDoesNotComeBack) {
     const auto video = videos::make_numbered(home / "v.mkv", 0.2);
