@@ -352,7 +352,7 @@ private:
                              : is_first_           ? "watch-catchup"
                                                    : "watch";
         return {.stamp = stamp,
-                .still_since = base::steady_millis(),
+                .still_since = state_.clock->millis(),
                 .source = source,
                 .was_settled = settled_.had_other_name(stamp_text(stamp))};
     }
@@ -370,7 +370,8 @@ private:
             work.queued |= settled_.find(file).stamp == Settled::kBegun + stamp_text(work.stamp);
             if (work.queued && (*end == JobEnd::done || *end == JobEnd::failed)) return false;
         }
-        if (work.queued && !may_try_again(work, settings)) return true;
+        // One whose name isn't UTF-8 is told once: nothing can be done for it until it has another.
+        if (work.queued && (!base::is_utf8(file.native()) || !may_try_again(work, settings))) return true;
         if (needs_no_job(file, work) || is_version_of_copy(file, settings)) return false;
         work.queued = true;
         work.lacks_models = false;
@@ -380,16 +381,16 @@ private:
         return true;
     }
 
-    static bool is_complete(const fs::path& file, const Work& work) {
-        return work.stamp.size > 0 && base::steady_millis() - work.still_since >= kStillForMs &&
+    bool is_complete(const fs::path& file, const Work& work) const {
+        return work.stamp.size > 0 && state_.clock->millis() - work.still_since >= kStillForMs &&
                !is_being_written(file).value_or(false);
     }
 
     // The pause begins when the file has left the queue: how its job ended is told a moment later.
-    static bool may_try_again(Work& work, const base::Json& settings) {
+    bool may_try_again(Work& work, const base::Json& settings) const {
         if (work.lacks_models)
             return models::components_ready(components_for(plan_of(action_for(settings), settings)));
-        const int64_t now = base::steady_millis();
+        const int64_t now = state_.clock->millis();
         if (work.again_at == 0) {
             work.again_at = now + work.pause_ms;
             work.pause_ms = std::min(work.pause_ms * 2, kLongestPauseMs);

@@ -597,6 +597,37 @@ TEST_F(Jobs, TheWatchedFolderWaitsForTheNewsOfHowAJobEnded) {
     EXPECT_EQ(seen->first, 1);
 }
 
+TEST_F(Jobs, TheWatchedFolderTellsOnceOfABadNameAndTakesWhatHasTheNameOfAGoneFile) {
+    auto& clock = *new ManualClock;  // the watcher may be in the middle of a look
+    state.clock = &clock;
+    const auto folder = home / "watched";
+    const std::string file = folder / "REC001.mp4";
+    write(folder / "A\xC7\xE0\xEF.mp4", "no film");  // each look sees it before the other
+    write(data / "config.json",
+          base::Json({{"watch_folder", folder}, {"watch", {{"action", "compress"}}}}).dump());
+    write(data / "watched.json", base::Json({{"folder", folder}, {"seen_until", 1}}).dump());
+    auto told = std::make_shared<std::atomic<int>>(0), queued = std::make_shared<std::atomic<int>>(0);
+    state.emit = [=](const std::string& event, const base::Json& payload) {
+        if (event == "job:held" && payload["key"] != file) ++*told;
+        if (event == "job:queued") ++*queued;
+    };
+    watch_from_last_time(state);
+    const base::ScopeGuard stop([&] { stop_watching(state); });
+    const auto comes = [&](const std::atomic<int>& news) {
+        return eventually([&] {
+            clock.advance(std::chrono::minutes(1));
+            return news > 0;
+        });
+    };
+    ASSERT_TRUE(comes(*told));
+    state.held.put(file, {{}, "файл повреждён"});
+    cancel_job(state, file);  // it was deleted before its notice was put away
+    ASSERT_TRUE(eventually([&] { return !state.ends.get(file); }));
+    write(file, "no film");  // taken after several looks at both
+    EXPECT_TRUE(comes(*queued));
+    EXPECT_EQ(*told, 1);
+}
+
 TEST_F(Jobs, AnyNumberOfFilesWaitsForModels) {
     const auto file = [&](int number) { return (home / fmt::format("{}.wav", number)).string(); };
     for (int i = 0; i < 1000; ++i) {
