@@ -179,18 +179,17 @@ export function renderMarkdown(text) {
   return blocks;
 }
 
-// Code, a sign that stands for itself, and what is bold or slanted. Others belong to a word: "2*3*4", "a**2 + b**2", "__init__.py".
+// Code, and what is bold or slanted. Others belong to a word: "2*3*4", "a**2 + b**2", "__init__.py".
 const SIGNS = new RegExp([
   '`([^`]+)`',
-  '\\\\([*_`])',
   '(?<![\\p{L}\\p{N}*])\\*(?=\\S)((?:[^*]|\\*\\*[^*]+\\*\\*)+)(?<=[^\\s\\\\])\\*(?!\\.?[\\p{L}\\p{N}*])',
   '\\*\\*([^\\s*]+)\\*\\*',
   '(?<![\\p{L}\\p{N}*])\\*\\*(?=[^\\s*])(.+?)\\*\\*(?!\\*)',
-  '(?<![^\\s("«])(__?)(?=\\S)((?:(?!\\6).)+)(?<=\\S)\\6(?!\\.?[\\p{L}\\p{N}_/])',
+  '(?<![^\\s("«])(__?)(?=\\S)((?:(?!\\5).)+)(?<=\\S)\\5(?!\\.?[\\p{L}\\p{N}_/])',
 ].join('|'), 'gu');
 
-const withoutSigns = (line) => line.replace(SIGNS, (_, code, sign, slanted, part, bold, lines, marked) => (
-  code ?? sign ?? withoutSigns(slanted ?? part ?? bold ?? marked)));
+const withoutSigns = (line) => line.replace(SIGNS, (_, code, slanted, part, bold, lines, marked) => (
+  code ?? withoutSigns(slanted ?? part ?? bold ?? marked)));
 
 const RULE = /^(\s*[|:*_-]){3,}$/;
 
@@ -205,8 +204,8 @@ export function plainText(text) {
     }
     if (isCode) return [line];
     if (RULE.test(line)) return [];
-    const cells = TABLE_LINE.test(line) ? line.trim().slice(1, -1).split('|').map((cell) => cell.trim()).join('\t') : line;
-    return [withoutSigns(cells.replace(/^\s*(#{1,6}\s+|> ?)/, '').replace(/^(\s*)[-*](?=\s)/, '$1•'))];
+    if (TABLE_LINE.test(line)) return [line.trim().slice(1, -1).split('|').map((cell) => withoutSigns(cell.trim())).join('\t')];
+    return [withoutSigns(line.replace(/^\s*(#{1,6}\s+|> ?)/, '').replace(/^(\s*)[-*](?=\s)/, '$1•'))];
   }).join('\n').replace(/\n{3,}/g, '\n\n');  // a line across the page stood between blank ones
 }
 
