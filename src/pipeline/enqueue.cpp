@@ -346,7 +346,7 @@ std::string cancel_job(AppState& state, const std::string& key) {
     forget_heard();  // it may be this file's; a running job soon writes its own again
     if (const auto held = state.held.take(key)) {
         if (held->refusal.empty()) state.unsaved.take(key);  // the corrections stay
-        state.ends.put(key, JobEnd::called_off);
+        state.ends.put(key, held->has_failed ? JobEnd::failed : JobEnd::called_off);
         return "";
     }
     if (state.queue.drop_waiting(key)) {

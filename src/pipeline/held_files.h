@@ -19,6 +19,7 @@ public:
         std::optional<std::string> action;
         std::string refusal;  // for the user; empty: he is asked whether his corrections may go
         Chosen chosen{};
+        bool has_failed = false;  // its job: another file with the name may be whole
     };
 
     void put(const std::string& path, File file) {

@@ -360,7 +360,10 @@ private:
     // Does the next step for the file; false when it is settled.
     bool is_open(const fs::path& file, Work& work, const base::Json& settings) {
         // One that has grown during its job waits for the job's end.
-        if (state_.queue.holds(file) || state_.held.contains(file)) return true;
+        if (state_.queue.holds(file)) return true;
+        // What was refused may be whole by now. What stands in the queue's list waits for the user.
+        if (!work.queued && !state_.unfinished.find_outside(file)) state_.held.drop_refusal(file);
+        if (state_.held.contains(file)) return true;
         if (!work.queued && !is_complete(file, work)) return true;
         if (const auto end = state_.ends.get(file)) {
             work.lacks_models = *end == JobEnd::lacks_models;

@@ -58,7 +58,7 @@ bool has_components(AppState& state, const QueuedJob& job, Plan& plan) {
 // What the user has given stays in the list until he has heard of it: the program may end without a window.
 void hold_job(AppState& state, const QueuedJob& job, const std::string& refusal) {
     if (job.is_kept) state.unfinished.add_outside(job);
-    hold(state, job.path, {job.action, refusal, job.chosen});
+    hold(state, job.path, {job.action, refusal, job.chosen, !refusal.empty()});
 }
 
 void report_failure(AppState& state, const QueuedJob& job, const JobResult& result) {

@@ -628,6 +628,40 @@ TEST_F(Jobs, TheWatchedFolderTellsOnceOfABadNameAndTakesWhatHasTheNameOfAGoneFil
     EXPECT_EQ(*told, 1);
 }
 
+TEST_F(Jobs, TheWatchedFolderTakesARefusedFileAgainWhenTheRestHasCome) {
+    auto& clock = *new ManualClock;  // the watcher may be in the middle of a look
+    state.clock = &clock;
+    const auto folder = home / "watched";
+    const std::string asked = folder / "asked.mp4", deadly = folder / "deadly.mp4",
+                      file = folder / "film.mp4";
+    for (const std::string& each : {asked, deadly, file}) write(each, "a part");
+    write(data / "config.json",
+          base::Json({{"watch_folder", folder}, {"watch", {{"action", "compress"}}}}).dump());
+    write(data / "watched.json", base::Json({{"folder", folder}, {"seen_until", 1}}).dump());
+    state.held.put(asked, {});  // may its corrections go?
+    state.unfinished.add_outside({.path = deadly, .action = {}, .batch = {}});
+    state.held.put(deadly, {{}, "программа уже не раз закрывалась"});
+    auto begun = std::make_shared<std::atomic<int>>(0);
+    state.emit = [=](const std::string& event, const base::Json& payload) {
+        if (event == "job:queued") *begun += payload["key"] == file ? 1 : 100;
+    };
+    watch_from_last_time(state);
+    const base::ScopeGuard stop([&] { stop_watching(state); });
+    const auto come = [&](int times) {
+        return eventually([&] {
+            clock.advance(std::chrono::minutes(1));
+            return *begun >= times;
+        });
+    };
+    for (const int parts : {1, 2, 3}) {
+        ASSERT_TRUE(come(parts));
+        ASSERT_TRUE(eventually([&] { return state.held.contains(file); }));
+        if (parts == 2) cancel_job(state, file);  // a window has told it
+        write(file, std::string(parts * 10, 'a'));
+    }
+    EXPECT_EQ(*begun, 3);
+}
+
 TEST_F(Jobs, AnyNumberOfFilesWaitsForModels) {
     const auto file = [&](int number) { return (home / fmt::format("{}.wav", number)).string(); };
     for (int i = 0; i < 1000; ++i) {
