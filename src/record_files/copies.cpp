@@ -128,7 +128,9 @@ std::string bring_copy_beside(const Json& record, const fs::path& recording) {
 
 std::string own_copy(const Json& record, const char* member) {
     std::string copy = base::json_string(record, member);
-    if (copy.empty()) return copy;
+    const bool is_in_data = std::string_view(member) == "app_md";
+    // A record that has come alone names the copy of the home where it was made.
+    if (copy.empty() || (is_in_data && !base::lies_in(copy, transcript_copies_dir()))) return "";
     auto claim = claim_of(copy);
     return !claim || claim->owner == without_path(copies_owner(record)) ? copy : "";
 }

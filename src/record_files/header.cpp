@@ -27,6 +27,7 @@ const std::unordered_map<std::string_view, std::optional<std::string> Header::*>
     {"compressed", &Header::compressed},
     {"twin", &Header::twin},
     {"video_mode", &Header::video_mode},
+    {"app_md", &Header::app_md},
 };
 
 // Marks of a record that the program still has something to do for.

@@ -12,7 +12,7 @@ namespace record_files {
 struct Header {
     std::optional<uint64_t> created_at, updated_at;
     std::optional<std::string> key, file, kind, title, call_app, text, target_app, source_stamp,
-        source_digest, video, compressed, twin, video_mode;
+        source_digest, video, compressed, twin, video_mode, app_md;
     std::vector<std::string> names;
     bool compress_only = false;
     std::optional<bool> video_call;

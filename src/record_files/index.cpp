@@ -65,6 +65,7 @@ std::optional<Entry> stored_entry(const Json& value) {
                               {"names", &entry.names},
                               {"source", &entry.source},
                               {"twin", &entry.twin},
+                              {"copy", &entry.copy},
                               {"kind", &entry.kinds}}) {  // "kinds" in versions that missed some videos
         const Json& member = base::json_member(value, name);
         if (!member.is_string()) return std::nullopt;
@@ -110,12 +111,12 @@ void save_index(Index& index) {
     for (const Entry* entry : sorted)
         fmt::format_to(
             std::back_inserter(text),
-            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"twin":{},"kind":{},"unfinished":{}}})",
+            R"({}{{"file":{},"size":{},"modified_ns":{},"created_at":{},"updated_at":{},"key":{},"search":{},"names":{},"source":{},"twin":{},"copy":{},"kind":{},"unfinished":{}}})",
             text.size() > 1 ? "," : "", base::json_text(Json(entry->file)), entry->size, entry->modified_ns,
             entry->created_at, entry->updated_at, base::json_text(Json(entry->key)),
             base::json_text(Json(entry->search)), base::json_text(Json(entry->names)),
             base::json_text(Json(entry->source)), base::json_text(Json(entry->twin)),
-            base::json_text(Json(entry->kinds)), entry->unfinished);
+            base::json_text(Json(entry->copy)), base::json_text(Json(entry->kinds)), entry->unfinished);
     text += "]";
     auto saved = base::write_atomic(index_path(index.folder), text);
     if (!saved) base::log_warn("индекс истории не сохранился: {}", saved.error().text);
@@ -135,6 +136,7 @@ std::optional<Entry> summarise(const RecordFile& file, const std::string& text) 
                  names_text(*header),
                  source_mark(header->source_stamp.value_or(""), header->source_digest.value_or("")),
                  twin_text(*header),
+                 header->app_md.value_or(""),
                  kinds_text(*header),
                  header->unfinished};
 }
@@ -171,8 +173,8 @@ const Entry* present_entry(const Index& index, const RecordFile& file) {
     return is_present ? known->second : nullptr;
 }
 
-// Compares the folder with the entries and reads what is new or changed.
-void refresh(Index& index) {
+// Compares the folder with the entries and reads what is new or changed, of long records at most so many.
+void refresh(Index& index, size_t most_texts) {
     if (!index.watch.changed()) return;
     Folder folder(::opendir(index.folder.c_str()));
     if (!folder && errno != ENOENT) {
@@ -185,26 +187,34 @@ void refresh(Index& index) {
     std::vector<const Entry*> kept;
     std::vector<Entry> fresh;
     index.unreadable = 0;
+    bool is_whole = true;
     for (const RecordFile& file : folder ? list_records(folder.get()) : std::vector<RecordFile>()) {
         if (const Entry* known = present_entry(index, file))
             kept.push_back(known);
+        else if (most_texts == 0)
+            is_whole = false;
         else if (auto text = base::read_file(index.folder / file.name); !text)
             index.unreadable += base::is_regular_file(index.folder / file.name);
-        else if (auto entry = summarise(file, *text))
+        else if (auto entry = summarise(file, *text)) {
+            most_texts -= !entry->copy.empty();
             fresh.push_back(std::move(*entry));
+        }
     }
     if (index.unreadable > 0) base::log_warn("история: файлы записей не читаются: {}", index.unreadable);
-    written.clear();
+    if (is_whole)
+        written.clear();
+    else
+        index.watch = FolderWatch(index.folder);  // the rest is still to be seen
     if (fresh.empty() && kept.size() == index.entries->size()) return;
     index.unsaved += std::max(fresh.size(), index.entries->size() - kept.size());
     for (const Entry* entry : kept) fresh.push_back(*entry);
     index.replace(std::move(fresh));
 }
 
-Entries current_entries(const fs::path& folder, bool save) {
+Entries current_entries(const fs::path& folder, bool save, size_t most_texts = SIZE_MAX) {
     std::lock_guard lock(index_mutex);
     if (!last_index || last_index->folder != folder) last_index = load_index(folder);
-    refresh(*last_index);
+    refresh(*last_index, most_texts);
     // Of a long history the file may lack a few: the next start reads those again, which costs far less than
     // a new file after every dictation.
     constexpr size_t kOf = 200;
@@ -222,8 +232,8 @@ fs::path index_path(const fs::path& folder) {
 Entries build_history_index(const HistoryLock&, const fs::path& folder) {
     return current_entries(folder, true);
 }
-Entries known_records(const HistoryLock&) {
-    return current_entries(history_dir(), false);
+Entries known_records(const HistoryLock&, size_t most_texts) {
+    return current_entries(history_dir(), false, most_texts);
 }
 
 size_t unreadable_records(const HistoryLock&) {

@@ -1,6 +1,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "base/disk.h"
 #include "base/files.h"
@@ -14,8 +16,6 @@
 namespace record_files {
 
 namespace {
-
-constexpr std::chrono::days kToMoveIn{90};
 
 fs::path place_file() {
     return config::data_dir() / "data-folder.txt";
@@ -31,21 +31,49 @@ std::string if_whole(const fs::path& place) {
     return place.filename() == config::data_dir().filename() ? place.native() : "";
 }
 
-// The oldest one with a text tells. Dictations have no copy, and there may be thousands.
+// With another computer or user name the whole home folder has moved, if there was one. The answers are the
+// two folders that stand for each other.
+std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
+    const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
+    const fs::path before = home_of(from);
+    if (!before.has_relative_path()) return {base::path_text(from), base::path_text(to)};
+    const std::string now = base::path_text(home_of(to));
+    return {base::path_text(before), now == "/" ? "" : now};
+}
+
+// One tells that speaks of another place, though its sound or copy lies here as it did there: the data, or
+// the last part of it, has come. A sync program may bring another computer's records alone: that one would
+// take them back, and so on at each start. The names of their files may be those of ours.
 std::string place_in_records() {
-    std::vector<fs::path> files = base::entries_of(history_dir());
-    std::erase_if(files, [](const fs::path& file) { return file.native().ends_with("-надиктовка.json"); });
-    std::ranges::sort(files, {}, &fs::path::native);
-    for (const fs::path& file : files)
-        if (const fs::path copy = base::json_string(read_json_or_none(file).value_or(Json()), "app_md");
-            !copy.empty())
-            return if_whole(copy.parent_path().parent_path());
+    constexpr size_t kMostNew = 200;  // when more have come, the next start asks the others
+    const Entries records = known_records(HistoryLock(), kMostNew);
+    std::unordered_map<std::string, bool> folders;  // that answer; of a silent disk only one is waited for
+    bool is_silent = false;
+    const auto is_there = [&](const fs::path& file) {
+        const auto [folder, is_new] = folders.try_emplace(file.parent_path().native(), false);
+        if (is_new && !is_silent) is_silent = !(folder->second = base::disk_answers(file));
+        return folder->second && base::is_regular_file(file);
+    };
+    std::unordered_set<std::string_view> ours;
+    for (const Entry& entry : *records) ours.insert({entry.key, entry.copy});
+    for (const Entry& entry : *records) {
+        const std::string place = if_whole(fs::path(entry.copy).parent_path().parent_path());
+        if (place.empty() || place == config::data_dir()) continue;
+        const auto [from, to] = widest_move(place, config::data_dir());
+        for (const auto& [path, source] : {std::pair(entry.copy, std::string()), {entry.key, entry.source}}) {
+            const std::string now = to + path.substr(std::min(from.size(), path.size()));
+            if (path.starts_with(from + '/') && !ours.contains(now) && is_there(now) &&
+                (source.empty() || source.starts_with(fmt::format("{}:", base::size_of(now)))))
+                return place;
+        }
+    }
     return "";
 }
 
 // The data folder that the records speak of; "" before the first start. The note may be of the program's
 // first start here, and the old data was put in after that. Nobody does so months later.
 std::string known_place() {
+    constexpr std::chrono::days kToMoveIn{180};  // one version made the note of a move 90 days older
     const std::string noted = if_whole(base::read_file(place_file()).value_or(""));
     const bool is_new =
         noted == base::path_text(config::data_dir()) && base::age_of(place_file()) < kToMoveIn;
@@ -77,16 +105,6 @@ void follow(Json& value, const std::string& from, const std::string& to) {
         for (Json& member : value) follow(member, from, to);
     else if (value.is_string() && value.get_ref<const std::string&>().starts_with(from + '/'))
         value = followed(value.get_ref<const std::string&>(), from, to);
-}
-
-// With another computer or user name the whole home folder has moved, if there was one. The answers are the
-// two folders that stand for each other.
-std::pair<std::string, std::string> widest_move(const fs::path& from, const fs::path& to) {
-    const auto home_of = [](const fs::path& data) { return data.parent_path().parent_path().parent_path(); };
-    const fs::path before = home_of(from);
-    if (!before.has_relative_path()) return {base::path_text(from), base::path_text(to)};
-    const std::string now = base::path_text(home_of(to));
-    return {base::path_text(before), now == "/" ? "" : now};
 }
 
 base::Result<> follow_file(const fs::path& file, const std::string& from, const std::string& to) {
@@ -136,7 +154,13 @@ bool follow_record(const HistoryLock& lock, const Entries& records, const Entry&
     const fs::path anchor = in_calls_folder(key) ? fs::path(key) : imported_anchor(key);
     auto written = follow_file(companion_path(anchor, kExports), from, to);
     if (written) written = follow_file(companion_path(anchor, kProject), from, to);
-    if (written && moved != *record) written = write_history_file(lock, file, moved);
+    if (written && moved != *record) {
+        // Its time stays: a sync program must not prefer it to what is corrected on another computer.
+        std::error_code ignored;
+        const auto time = fs::last_write_time(file, ignored);
+        written = write_history_file(lock, file, moved);
+        if (written) fs::last_write_time(file, time + std::chrono::milliseconds(1), ignored);
+    }
     if (!written) base::log_warn("история: {}", written.error().text);
     all_written &= written.has_value();
     return written && moved != *record;
@@ -169,11 +193,6 @@ void follow_data_folder(const std::function<void(double)>& progress) {
         if (!all_written) reached = place;  // the disk is full, say: the next start does the rest
     }
     note_place(reached);
-    // Only once: another computer with the same history, by way of a sync program, would take it back, and so
-    // on at each start. What is corrected there meanwhile would get lost.
-    std::error_code ignored;
-    if (!place.empty() && reached == to)
-        fs::last_write_time(place_file(), fs::file_time_type::clock::now() - kToMoveIn, ignored);
 }
 
 }  // namespace record_files

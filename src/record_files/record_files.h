@@ -108,6 +108,7 @@ struct Entry {
     std::string names;   // of the speakers, each with a line end
     std::string source;  // what its file held: "<size>:<digest>", "" when unknown
     std::string twin;    // the same of its smaller copy, or that one's path: earlier versions knew no more
+    std::string copy;    // its Markdown copy in the data folder
     std::string kinds;  // of the list's filter: "file", "compress", "call" or "dictation", and maybe " video"
     bool unfinished =
         false;  // its recording, mix, video or text isn't complete, or the text still to be handed on
@@ -115,8 +116,9 @@ struct Entry {
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.
 Entries build_history_index(const HistoryLock&, const fs::path& folder);
-// The same for looking something up: the index file is left to the next list.
-Entries known_records(const HistoryLock&);
+// The same for looking something up: the index file is left to the next list. Of what is new since the last
+// look at most so many texts: reading thousands takes a while.
+Entries known_records(const HistoryLock&, size_t most_texts = SIZE_MAX);
 // How many files the last look couldn't read: a backup that was unpacked by another account, say.
 size_t unreadable_records(const HistoryLock&);
 fs::path index_path(const fs::path& folder);

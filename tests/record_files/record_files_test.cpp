@@ -174,9 +174,10 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     write(history / "1-a.json",
           R"({"key": "/a", "created_at": 1700000000.9, "names": ["Анна", null, "Олег", ["x"]]})");
     write(history / "2-b.json",
-          R"({"key": "/b", "created_at": -5, "video_pending": true, "utterances": [{"text": "нет"}]})");
+          R"({"key": "/b", "app_md": "/b.md", "created_at": -5, "video_pending": true, "utterances": []})");
     write(history / "3-c.json", "{\"key\"");
     for (const char* other : {"a.JSON", ".json", "a.json.bak", "notes.txt"}) write(history / other, "{}");
+    EXPECT_EQ(record_files::known_records(record_files::HistoryLock(), 0)->size(), 0);
     auto entries = index();
     ASSERT_EQ(entries->size(), 2u);
     EXPECT_EQ(entries->at(0).created_at, 1700000000u);
@@ -187,7 +188,7 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     EXPECT_THAT(
         stored,
         testing::HasSubstr(
-            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","twin":"","kind":"file","unfinished":true}])"));
+            R"(,"created_at":0,"updated_at":0,"key":"/b","search":"b","names":"","source":"","twin":"","copy":"/b.md","kind":"file","unfinished":true}])"));
 
     // A lasting invalid file doesn't make the index file be written again.
     fs::remove(index_file);
@@ -457,6 +458,8 @@ TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
                       copy = old_data + "/b/a.md";
     upsert({{"key", "/home/anna/Видео/Korvel/1/film.mp4"}, {"compress_only", true}, {"created_at", 1}});
     const Json old = upsert({{"key", file}, {"file", file}, {"app_md", copy}, {"created_at", 2}});
+    write(home / "a.wav", "RIFF");
+    write(data / "b/a.md", "текст");
     upsert({{"key", home / "a.wav"}, {"created_at", 3}});  // heard anew since
     write(data / "watched.json", Json({file, std::string(200'000, 'a')}).dump());
     {
@@ -472,12 +475,27 @@ TEST_F(Records, FollowAlsoWhenTheyWerePutInAfterTheFirstStart) {
     EXPECT_EQ(record["key"], file) << "two with one path";
     EXPECT_EQ(fs::path(record["app_md"]), data / "b/a.md");
     EXPECT_FALSE(record_files::data_folder_moved()) << "each start would do it again";
-    upsert({{"key", file}, {"app_md", copy}, {"created_at", 0}});
+    write(home / "REC1.wav", "another one");
+    upsert(
+        {{"key", "/home/anna/REC1.wav"}, {"app_md", copy}, {"source_stamp", "4:1"}, {"source_digest", "a"}});
     EXPECT_FALSE(record_files::data_folder_moved()) << "two computers with one history would go on for ever";
-    write(data / "data-folder.txt", data.native());
-    EXPECT_TRUE(record_files::data_folder_moved());
-    fs::last_write_time(data / "data-folder.txt", fs::file_time_type::clock::now() - std::chrono::days(100));
+    write(home / "late.wav", "RIFF");
+    const Json late =
+        upsert({{"key", "/home/anna/late.wav"}, {"app_md", old_data + "/b/late.md"}, {"created_at", 4}});
+    EXPECT_TRUE(record_files::data_folder_moved()) << "the rest of the history has come";
+    EXPECT_EQ(record_files::own_copy(late, "app_md"), "") << "somebody may still live there";
+
+    const fs::path note = data / "data-folder.txt",
+                   record_of_it = history / base::json_string(late, "record_id");
+    const auto now = fs::file_time_type::clock::now();
+    fs::last_write_time(note, now - std::chrono::days(200));
     EXPECT_FALSE(record_files::data_folder_moved()) << "a long history takes a while to look through";
+    fs::last_write_time(note, now);
+    fs::last_write_time(record_of_it, now - std::chrono::hours(2));
+    record_files::follow_data_folder();
+    EXPECT_TRUE(record_files::load_transcript((home / "late.wav").native()));
+    EXPECT_LT(fs::last_write_time(record_of_it), now - std::chrono::hours(1))
+        << "a sync program would prefer it to what is corrected elsewhere";
 }
 
 }  // namespace
