@@ -102,7 +102,7 @@ export class Player {
         this.#inspectPicture();
         this.#readTime();
       },
-      seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#goToTime() : this.#readTime()),
+      seeked: () => (this.#seekWaits && this.#takesSeeks() ? this.#applySeek() : this.#readTime()),
       play: () => this.#followElement(),
       pause: () => this.#followElement(),
       error: () => this.#onError(),
@@ -344,7 +344,7 @@ export class Player {
     this.#stopOpening();
     this.#changeOver();
     this.#seekWaits = true;
-    if (this.#takesSeeks() && !this.element.seeking) this.#goToTime();
+    if (this.#takesSeeks() && !this.element.seeking) this.#applySeek();
     this.ensureLoaded();
     this.#tell();
   }
@@ -353,14 +353,6 @@ export class Player {
 
   /** The file would play another place than the chosen one, which only its copy will know. */
   #awaitsCopy() { return this.#isGuess && this.#seekWaits && this.state.previewPct !== null; }
-
-  /** From its end, the web view shows another picture only once it plays again, so a paused film is loaded anew. That would unmute it. */
-  #goToTime() {
-    const { ended, paused, muted, videoWidth, duration } = this.element;
-    const isStuck = ended && paused && videoWidth > 0 && this.time - this.state.offset < duration;
-    if (isStuck && !muted && this.#renew) this.#renew();
-    else this.#applySeek();
-  }
 
   #applySeek() {
     if (this.#awaitsCopy()) {
