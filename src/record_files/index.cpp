@@ -173,7 +173,8 @@ const Entry* present_entry(const Index& index, const RecordFile& file) {
     return is_present ? known->second : nullptr;
 }
 
-// Compares the folder with the entries and reads what is new or changed, of long records at most so many.
+// Compares the folder with the entries and reads what is new or changed; with a limit at most so many texts
+// and no dictations, of which there may be thousands.
 void refresh(Index& index, size_t most_texts) {
     if (!index.watch.changed()) return;
     Folder folder(::opendir(index.folder.c_str()));
@@ -188,10 +189,11 @@ void refresh(Index& index, size_t most_texts) {
     std::vector<Entry> fresh;
     index.unreadable = 0;
     bool is_whole = true;
+    const bool is_quick = most_texts != SIZE_MAX;
     for (const RecordFile& file : folder ? list_records(folder.get()) : std::vector<RecordFile>()) {
         if (const Entry* known = present_entry(index, file))
             kept.push_back(known);
-        else if (most_texts == 0)
+        else if (most_texts == 0 || (is_quick && file.name.ends_with("-надиктовка.json")))
             is_whole = false;
         else if (auto text = base::read_file(index.folder / file.name); !text)
             index.unreadable += base::is_regular_file(index.folder / file.name);

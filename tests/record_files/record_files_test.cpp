@@ -231,6 +231,16 @@ TEST_F(Records, IndexReadsOnlyWhatChanged) {
     }
 }
 
+TEST_F(Records, DictationsArentReadBeforeThereIsAWindow) {
+    upsert({{"key", "/a.wav"}, {"file", "/a.wav"}});
+    for (const char* key : {"dict:1", "dict:2"})
+        upsert({{"key", key}, {"kind", "dictation"}, {"file", ""}, {"created_at", 1700000000}});
+    record_files::build_history_index(record_files::HistoryLock(), home);  // forgets them, as a start does
+    fs::remove(index_file);
+    EXPECT_EQ(record_files::known_records(record_files::HistoryLock(), 200)->size(), 1);
+    EXPECT_EQ(index()->size(), 3);
+}
+
 TEST_F(Records, SearchTextHoldsWhatPeopleLookFor) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"file": "/Users/u/Movies/Звонок.wav", "kind": "call", "title": "Планёрка", "call_app": "Экран"})",
