@@ -206,6 +206,27 @@ test('a film plays on after a jump back from where only its sound or only its pi
   }
 });
 
+test('from its end a film shows the place that one goes back to, and begins anew when one goes nowhere', async (t) => {
+  const home = newHome(t);
+  seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', `color=gray:s=192x96:r=30:d=60,${NUMBERING}`, '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });
+  const app = await Korvel.start(t, { home });
+  await openRecord(app);
+  await until(() => app.evaluate('app.player.state.src && document.querySelector("video").readyState > 2'), 'the video');
+  const toEnd = async () => {
+    await app.evaluate('app.player.seek(59), app.player.play()');
+    await until(() => app.evaluate('app.player.element.ended && !app.player.playing'), 'the end');
+  };
+  const shows = (second) => until(async () => Math.abs(await app.evaluate(SHOWN_NUMBER) - second * 30) < 2, `the picture of second ${second}`, PATIENCE);
+  await toEnd();
+  await app.evaluate('app.player.seek(5.02)');
+  await shows(5);
+  await app.evaluate('app.player.seek(60), app.player.seek(7.02)');  // a drag over the end
+  await shows(7);
+  await toEnd();
+  await app.evaluate('app.player.seek(60), app.player.play()');
+  await until(() => app.evaluate('app.player.mediaTime > 0.5 && app.player.mediaTime < 50'), 'the film to begin anew', PATIENCE);
+});
+
 test('an ordinary film plays as it is, however late its pictures come', async (t) => {
   const home = newHome(t);
   seedRecording(home, { video: (file) => ffmpeg('-f', 'lavfi', '-i', 'color=gray:64x64:10:d=60', '-f', 'lavfi', '-i', 'sine=d=60', ...H264, file) });

@@ -2,7 +2,7 @@
 // about the file. Time never passes through the App's state: what shows it subscribes here (player/views.js).
 import { pictureClock } from './player/clock.js';
 import { Converted } from './player/converted.js';
-import { isHdr, watchFrames } from './player/frames.js';
+import { isHdr, seekFromEnd, watchFrames } from './player/frames.js';
 import { playOpening } from './player/opening.js';
 import { warmUp, watchClock } from './player/warm-up.js';
 import { IS_WEBKIT_GTK, isVideoPath } from './util.js';
@@ -360,7 +360,10 @@ export class Player {
       return;
     }
     this.#seekWaits = false;
-    this.element.currentTime = Math.max(0, this.time - this.state.offset);
+    const time = Math.max(0, this.time - this.state.offset);
+    const { ended, paused, videoWidth, duration } = this.element;
+    if (IS_WEBKIT_GTK && this.#renew && ended && paused && videoWidth && time < duration) seekFromEnd(this.element, time);
+    else this.element.currentTime = time;
   }
 
   /** A seek in a stream that hasn't shown its first frame can hang the whole web view. */

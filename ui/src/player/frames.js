@@ -35,6 +35,16 @@ export function isHdr(element) {
 }
 
 /**
+ * At its end a paused film puts a seek off until it plays, unless the same place is asked for again. The web view leaves out a second
+ * `currentTime` as needless, but not after a `fastSeek`.
+ */
+export function seekFromEnd(element, time) {
+  // Another film may have come meanwhile: then that one's own place is asked for twice.
+  element.addEventListener('seeking', () => { element.currentTime += 0; }, { once: true });
+  element.fastSeek(time);
+}
+
+/**
  * Sends "frameshown" when a frame has come after a seek, and repeats a seek that was lost. The web view doesn't find a picture
  * that stands for seconds: it shows the next one, or keeps the one before where there is none. And a seek from a pause where only
  * the sound or only the picture is left may never end. "framemissed" tells both, and may be wrong.

@@ -66,10 +66,10 @@ export function watchClock(element, renew) {
   let since = 0;
   const look = () => {
     const { currentTime, readyState, seeking, paused, ended } = element;
-    // Before a late sound only the picture moves.
+    // Before a late sound only the picture moves. After a seek from its end the element doesn't tell of enough data again.
     const before = frame;
     frame = currentTime === time ? frameTime(element) : NaN;
-    const stands = currentTime === time && (frame === before || Number.isNaN(before + frame)) && readyState === element.HAVE_ENOUGH_DATA && !seeking && !paused && !ended;
+    const stands = currentTime === time && (frame === before || Number.isNaN(before + frame)) && readyState >= element.HAVE_FUTURE_DATA && !seeking && !paused && !ended;
     const now = performance.now();
     if (stands && now - since < STANDS_MS) return;
     [time, since] = [currentTime, now];
