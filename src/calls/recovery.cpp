@@ -57,7 +57,9 @@ void transcribe(Calls& calls, const Json& record, std::optional<std::string> vid
 // However old: a video may have waited for its disk while thousands of dictations were made.
 std::vector<Json> unfinished_records() {
     std::vector<Json> records;
-    const record_files::Entries known = record_files::known_records(record_files::HistoryLock());
+    // Who only dictates never opens the list: without its file each login would read all dictations again.
+    const record_files::Entries known =
+        record_files::build_history_index(record_files::HistoryLock(), record_files::history_dir());
     for (const record_files::Entry& entry : *known)
         if (auto record = entry.unfinished ? record_files::load_transcript(entry.file) : std::nullopt;
             record && !base::json_string(*record, "file").empty())

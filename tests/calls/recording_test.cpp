@@ -492,6 +492,8 @@ TEST_F(Recordings, WhatCouldNotBeMixedIsMixedAtTheNextStart) {
 
     calls::Calls next_run(jobs, calls.services);
     next_run.recover_recordings();
+    EXPECT_TRUE(fs::exists(record_files::index_path(record_files::history_dir())))
+        << "each login would read the dictations again";
     EXPECT_EQ(record(key)["duration_sec"], 4.0);
     EXPECT_FALSE(record(key).contains(calls::kMixPending));
     EXPECT_THAT(sent("job:queued"), SizeIs(1));
