@@ -57,7 +57,7 @@ void transcribe(Calls& calls, const Json& record, std::optional<std::string> vid
 // However old: a video may have waited for its disk while thousands of dictations were made.
 std::vector<Json> unfinished_records() {
     std::vector<Json> records;
-    // Who only dictates never opens the list: without its file each login would read all dictations again.
+    // This writes the index file. Who only dictates opens no list, and each login would read all again.
     const record_files::Entries known =
         record_files::build_history_index(record_files::HistoryLock(), record_files::history_dir());
     for (const record_files::Entry& entry : *known)

@@ -116,8 +116,9 @@ struct Entry {
 using Entries = std::shared_ptr<const std::vector<Entry>>;  // newest first, never null
 // Keeps the index file up to date.
 Entries build_history_index(const HistoryLock&, const fs::path& folder);
-// The same for looking something up: the index file is left to the next list. With a limit, what is new since
-// the last look may be missing: at most so many texts are read, and no dictations. Thousands take a while.
+// The same for looking something up: the index file is left to the next list or start. With a limit, what is
+// new since the last look may be missing: at most so many texts are read, and no dictations. Thousands take a
+// while.
 Entries known_records(const HistoryLock&, size_t most_texts = SIZE_MAX);
 // How many files the last look couldn't read: a backup that was unpacked by another account, say.
 size_t unreadable_records(const HistoryLock&);
